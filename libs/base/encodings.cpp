@@ -29,7 +29,7 @@ constexpr std::size_t kMostJudgedBytes = 8 * 1024;
 constexpr std::size_t kMostWords = 20'000;
 constexpr std::size_t kShownCharacters = 200;
 // An encoding that is less likely than the best one by this many bits is out of the question.
-constexpr double kCertainBits = 4;
+constexpr double kCertainBits = 6;
 
 // An encoding in which programs write files, the languages that are written in it, and how much rarer it is than the
 // usual ones, in bits. Of those that fit equally well, the first one is taken.
@@ -127,19 +127,31 @@ bool is_latin(UChar32 c) {
 }
 
 double oddness_of_sign(UChar32 before, UChar32 c, UChar32 after) {
+    constexpr UChar32 kApostrophe = 0x2019;
     constexpr std::uint32_t kUsual = U_GC_SC_MASK | U_GC_P_MASK | U_GC_Z_MASK | U_GC_NO_MASK;
     constexpr UChar32 kDegree = 0xB0, kAnyCurrency = 0xA4, kFirstNarrow = 0xFF61, kLastNarrow = 0xFF65;
     const bool usual = c == kDegree ||
                        ((U_GET_GC_MASK(c) & kUsual) != 0 && c != kAnyCurrency && (c < kFirstNarrow || c > kLastNarrow));
-    const bool inside_word = is_letter(before) && is_letter(after);
+    const bool inside_word = c != kApostrophe && is_letter(before) && is_letter(after);
     const bool in_row = before >= 0x80 && !is_letter(before);
-    return 5 + (usual ? 0 : 5) + (inside_word || in_row ? 5 : 0);
+    // "m³" is a unit, and "z³" the Polish zł.
+    const bool odd_power = u_charType(c) == U_OTHER_NUMBER && is_letter(before) && before != 'm';
+    return 5 + (usual ? 0 : 5) + (inside_word || in_row || odd_power ? 5 : 0);
+}
+
+// Of the letters in Greek and Cyrillic texts, two thirds are among these. One alphabet read as the other has other
+// ones.
+double rarity_of_letter(UChar32 c) {
+    constexpr std::u16string_view kFrequent = u"αάεέηήιίοόκνρστаеиоурнтсвл";
+    constexpr UChar32 kFirst = 0x370, kLast = 0x52F;
+    if (c < kFirst || c > kLast) return 0;
+    return kFrequent.find(static_cast<char16_t>(u_tolower(c))) != kFrequent.npos ? -1 : 1;
 }
 
 // How unlikely a letter is beside its neighbours: one alone, one of another script, a capital within a word.
 double oddness_of_letter(UChar32 before, UChar32 c, UChar32 after) {
     const bool follows = is_letter(before), goes_on = is_letter(after);
-    double odd = follows || goes_on ? 0 : 3;
+    double odd = rarity_of_letter(c) + (follows || goes_on ? 0 : 3);
     for (const auto neighbour : {before, after})
         if (neighbour >= '0' && neighbour <= '9') odd += 5;
     if (is_latin(c)) {
@@ -243,7 +255,7 @@ std::vector<DecodedText::Reading> readings_of(std::string_view bytes, std::strin
     return readings;
 }
 
-DecodedText text_by_contents(std::string bytes) {
+DecodedText text_by_contents(std::string bytes, std::string_view earlier) {
     const auto words = telling_words(bytes);
     Judge judge(likely_languages(bytes));
     std::vector<Candidate> candidates;
@@ -260,8 +272,27 @@ DecodedText text_by_contents(std::string bytes) {
     std::ranges::stable_sort(candidates, std::greater(), &Candidate::bits);
     const auto least = candidates[0].bits - kCertainBits;
     std::erase_if(candidates, [&](const Candidate& candidate) { return candidate.bits < least; });
+    const auto known = earlier.empty() ? std::string() : text_in_charset(words, earlier);
+    if (!earlier.empty() && std::ranges::find(candidates, known, &Candidate::words) != candidates.end())
+        return {text_in_charset(std::move(bytes), earlier), std::string(earlier)};
     auto readings = readings_of(bytes, words, candidates);
     return {text_in_charset(std::move(bytes), candidates[0].encoding), candidates[0].encoding, std::move(readings)};
+}
+
+// "SPÓŁKA" in Windows-1250 is valid UTF-8 by chance. Then each word holds a small letter of another script
+// between capitals.
+bool is_utf8_by_chance(std::string_view bytes) {
+    constexpr UChar32 kEndOfLatin = 0x250;
+    const auto is_capital = [](UChar32 c) { return c >= 'A' && c <= 'Z'; };
+    const auto words = split(telling_words(bytes), '\n');
+    return words.size() > 1 && std::all_of(words.begin(), words.end() - 1, [&](const std::string& word) {
+               const auto text = icu::UnicodeString::fromUTF8(word);
+               for (int at = 1; at + 1 < text.length(); ++at)
+                   if (text[at] >= kEndOfLatin && u_isULowercase(text[at]) && is_capital(text[at - 1]) &&
+                       is_capital(text[at + 1]))
+                       return true;
+               return false;
+           });
 }
 
 // The byte order of UTF-16 without a mark: every ASCII character has a zero byte on the same side. Empty for anything
@@ -275,7 +306,7 @@ std::string_view utf16_without_mark(std::string_view bytes) {
 
 }  // namespace
 
-DecodedText decode_text(std::string bytes, std::string_view encoding) {
+DecodedText decode_text(std::string bytes, std::string_view encoding, std::string_view earlier) {
     constexpr std::string_view kMark = "\xEF\xBB\xBF";
     UErrorCode status = U_ZERO_ERROR;
     if (!encoding.empty() && ucnv_countAliases(std::string(encoding).c_str(), &status) == 0) {
@@ -288,8 +319,8 @@ DecodedText decode_text(std::string bytes, std::string_view encoding) {
         return {text_in_charset(std::move(bytes), "utf-16"), "utf-16"};
     if (const auto order = utf16_without_mark(bytes); !order.empty())
         return {text_in_charset(std::move(bytes), order), "utf-16"};
-    if (valid_utf8(bytes)) return {std::move(bytes), "utf-8"};
-    if (encoding.empty()) return text_by_contents(std::move(bytes));
+    if (valid_utf8(bytes) && !is_utf8_by_chance(bytes)) return {std::move(bytes), "utf-8"};
+    if (encoding.empty()) return text_by_contents(std::move(bytes), earlier);
     return {text_in_charset(std::move(bytes), encoding), std::string(encoding)};
 }
 

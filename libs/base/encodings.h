@@ -19,8 +19,9 @@ struct DecodedText {
     std::vector<Reading> readings = {};
 };
 
-// What the bytes hold tells their encoding. One that the caller names is taken for whatever is not Unicode. Refuses a
-// name that means no encoding.
-DecodedText decode_text(std::string bytes, std::string_view encoding = {});
+// What the bytes hold tells their encoding. One that the caller names is taken for whatever is not Unicode. Where
+// several fit about as well, that of earlier texts from the same source is taken. Refuses a name that means no
+// encoding.
+DecodedText decode_text(std::string bytes, std::string_view encoding = {}, std::string_view earlier = {});
 
 }  // namespace tavro

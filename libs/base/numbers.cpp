@@ -84,7 +84,7 @@ struct Currency {
 };
 
 // The signs that are letters, and those that stand for one currency.
-constexpr std::array<Currency, 38> kCurrencies = {{
+constexpr std::array<Currency, 42> kCurrencies = {{
     {"%", "%"},
     {"\u20AC", "EUR"},
     {"Euro", "EUR"},
@@ -123,6 +123,11 @@ constexpr std::array<Currency, 38> kCurrencies = {{
     {"RM", "MYR"},
     {"Rp", "IDR"},
     {"\u20AA", "ILS"},
+    // Japanese encodings have the yen sign in place of the backslash.
+    {"\\", "\u00A5"},
+    {"\u5186", "\u00A5"},
+    {"\u5143", "\u00A5"},
+    {"\uC6D0", "\u20A9"},
 }};
 
 // The code of the currency, or its sign where several have it; empty for any other word.
@@ -140,22 +145,45 @@ std::string unit_named(std::string_view word) {
     return sign >= 0 && u_charType(sign) == U_CURRENCY_SYMBOL ? std::string(word) : "";
 }
 
+// "Rs." ends with a point of its own, while that of "$.50" belongs to the number.
+bool ends_as_abbreviation(std::string_view word) {
+    if (!word.ends_with('.')) return false;
+    word.remove_suffix(1);
+    auto end = static_cast<std::int32_t>(word.size());
+    UChar32 last = 0;
+    if (end > 0) U8_PREV(reinterpret_cast<const std::uint8_t*>(word.data()), 0, end, last);
+    return u_isalpha(last) && std::ranges::find(kCurrencies, word, &Currency::sign) != kCurrencies.end();
+}
+
+// Takes one mark, or all before the next one. In "USD$" the code is a word of its own.
+std::string_view take_word(std::string_view& part) {
+    constexpr std::size_t kCode = 3;
+    auto size = std::max<std::size_t>(std::min(part.find_first_of("+-()', "), part.size()), 1);
+    if (part[0] == '.') size = 1;
+    if (size > 1 && part[size - 1] == '.' && !ends_as_abbreviation(part.substr(0, size))) --size;
+    const bool has_sign = size == kCode + 1 && part[kCode] == '$';
+    const auto word = part.substr(0, has_sign ? kCode : size);
+    part.remove_prefix(word.size());
+    return word;
+}
+
 // Adds the marks of what stands before or behind the digits to the number. False when a word there is no unit.
 bool take_unit(std::string_view part, Amount& amount) {
     while (!part.empty()) {
-        const auto size = std::max<std::size_t>(std::min(part.find_first_of("+-()', "), part.size()), 1);
-        const auto word = part.substr(0, size);
-        part.remove_prefix(size);
+        const auto word = take_word(part);
         if (word == " ") continue;
         if (word.find_first_not_of("+-()',.") == word.npos) {
             amount.number += word;
             continue;
         }
-        const auto unit = unit_named(word.ends_with('.') ? word.substr(0, size - 1) : word);
+        const auto unit = unit_named(word.ends_with('.') ? word.substr(0, word.size() - 1) : word);
+        if (unit.empty()) return false;
         // "$12.50 USD" names one currency twice.
-        const bool other = !amount.unit.empty() && amount.unit != "$" && amount.unit != unit;
-        if (unit.empty() || other) return false;
-        amount.unit = unit;
+        if (amount.unit.empty() || amount.unit == "$") {
+            amount.unit = unit;
+        } else if (unit != "$" && unit != amount.unit) {
+            return false;
+        }
     }
     return true;
 }
@@ -246,7 +274,7 @@ NumberFormat::Reading NumberFormat::read(std::string_view number, bool whole) co
     char mark = decided_ ? decided_ : file_.decimal_mark();
     const bool may_be_fraction = written == ',' ? file_.open_comma : file_.open_point;
     if (!decided_ && mark != written && may_be_fraction && !whole) mark = 0;
-    if (!mark && whole && written == ',' && !file_.comma) mark = '.';
+    if (!mark && whole && written == ',' && !file_.comma && !file_.semicolons) mark = '.';
     if (!mark) return {.number = std::nullopt, .unclear = true};
     return {mark == ',' ? std::move(with_comma) : std::move(with_point)};
 }

@@ -29,6 +29,8 @@ struct NumberSigns {
     bool comma = false, point = false;  // whether a number was seen that has this decimal mark for certain
     // Whether there are numbers like "1,234", or like "1.234", in a column that shows no decimal mark.
     bool open_comma = false, open_point = false;
+    // Whether semicolons stand between the cells, as where a comma begins the fraction.
+    bool semicolons = false;
 
     // Notes what a number without its unit shows; false when the text is none.
     bool learn(std::string_view number);
@@ -52,7 +54,7 @@ class NumberFormat {
         std::optional<std::string> number;  // in the form that parse_number takes
         bool unclear = false;               // it may be either of two numbers
     };
-    // Among whole numbers "1,234" is a thousand unless something tells otherwise.
+    // Among whole numbers "1,234" is a thousand unless something speaks against it.
     Reading read(std::string_view number, bool whole = false) const;
 
   private:

@@ -160,13 +160,13 @@ void require_known_fields(std::string_view pattern) {
 }
 
 // The nanoseconds of an optional fraction.
-std::optional<nanoseconds> take_nanoseconds(std::string_view& text) {
+std::optional<Moment::duration> take_part_of_second(std::string_view& text) {
     const auto start = text;
     if (!take_fraction(text)) return std::nullopt;
     std::string digits(start.substr(0, start.size() - text.size()));
-    if (digits.empty()) return nanoseconds(0);
-    digits.resize(10, '0');
-    return nanoseconds(parse_integer(digits.substr(1)).value_or(0));
+    if (digits.empty()) return Moment::duration(0);
+    digits.resize(8, '0');
+    return Moment::duration(parse_integer(digits.substr(1)).value_or(0));
 }
 
 // How far the clock of an offset is ahead of UTC.
@@ -220,7 +220,9 @@ std::optional<DateTime> parse_date_time(std::string_view text, std::string_view 
     return DateTime{*date, fields.hour, fields.minute, fields.second};
 }
 
-std::optional<Clock::time_point> parse_moment(std::string_view text) {
+Moment current_moment() { return floor<Moment::duration>(Clock::now()); }
+
+std::optional<Moment> parse_moment(std::string_view text) {
     text = trim(text);
     Fields fields;
     if (!take_fields("%Y-%m-%d", text, fields)) return std::nullopt;
@@ -230,7 +232,7 @@ std::optional<Clock::time_point> parse_moment(std::string_view text) {
     if (!take_word(text, "t") && !take_word(text, " ")) return std::nullopt;
     if (!take_fields("%H:%M", text, fields)) return std::nullopt;
     if (text.starts_with(':') && !take_fields(":%S", text, fields)) return std::nullopt;
-    const auto fraction = take_nanoseconds(text);
+    const auto fraction = take_part_of_second(text);
     if (!fraction) return std::nullopt;
     const auto offset = take_offset(text);
     if (!offset || !text.empty()) return std::nullopt;

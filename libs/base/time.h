@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <optional>
+#include <ratio>
 #include <string>
 #include <string_view>
 
@@ -30,9 +31,14 @@ struct DateTime {
 // the time is 00:00:00, a missing part of the date makes the text unreadable.
 std::optional<DateTime> parse_date_time(std::string_view text, std::string_view pattern);
 
+// A time that somebody else wrote. Clock::time_point ends in 2262, and services write 9999-12-31 for "never".
+using Moment = std::chrono::sys_time<std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>>;
+
+Moment current_moment();
+
 // A moment as web services write it: a date; then, after "T" or a blank, the time with an optional fraction; then "Z",
 // an offset such as +01:00, +0100 or +01, or nothing for UTC. Absent for any other text.
-std::optional<Clock::time_point> parse_moment(std::string_view text);
+std::optional<Moment> parse_moment(std::string_view text);
 
 // "YYYY-MM-DD"
 std::string date_text(std::chrono::year_month_day date);

@@ -21,14 +21,18 @@ constexpr const char* kLongestLag = "-1 hour";
 // Where no time tells the versions apart, a copy with the earlier values is stale for so long, and later a colleague
 // has brought them back.
 constexpr const char* kUsualLag = "-5 minutes";
+// No provider's clock is that much ahead. Beside a later time, all that colleagues change afterwards would look old.
+constexpr std::chrono::hours kFurthestAhead{24};
 
 // Of two times as a provider writes them; unordered where they cannot be compared.
 std::partial_ordering compare_times(const Json& a, const Json& b) {
     if (!a.is_string() || !b.is_string()) return std::partial_ordering::unordered;
     const auto text_a = a.get<std::string>(), text_b = b.get<std::string>();
     if (text_a == text_b) return std::partial_ordering::equivalent;
-    if (const auto moment_a = parse_moment(text_a), moment_b = parse_moment(text_b); moment_a && moment_b)
+    if (const auto moment_a = parse_moment(text_a), moment_b = parse_moment(text_b); moment_a && moment_b) {
+        if (std::max(*moment_a, *moment_b) > current_moment() + kFurthestAhead) return std::partial_ordering::unordered;
         return *moment_a <=> *moment_b;
+    }
     if (const auto number_a = parse_number(text_a), number_b = parse_number(text_b); number_a && number_b)
         return *number_a <=> *number_b;
     return std::partial_ordering::unordered;

@@ -223,9 +223,9 @@ class TableCapture {
         payload.latest.values = writable_values(row);
         std::ranges::copy(changed.blind, std::back_inserter(payload.blind));
         if (entry.op == OutboxOp::update) fold_changes(payload.latest.changes, row, changed);
-        for (const auto& [column, old] : changed.changes) {
-            if (entry.was_sent) payload.superseded[column].push_back(typed_history_value(old, sql_types_.at(column)));
-            if (payload.tried) payload.defer(column);
+        for (const auto& change : changed.changes) {
+            if (entry.was_sent) payload.superseded[change.column].push_back(old_value(change));
+            if (payload.tried) payload.defer(change.column);
         }
         if (payload.tried) std::ranges::for_each(changed.blind, [&](const auto& column) { payload.defer(column); });
         sql_.run(
@@ -237,16 +237,21 @@ class TableCapture {
         return captured(entry.id, entry.op, entry.row);
     }
 
-    // A column keeps its first old value, null included, which is what a cancel restores.
+    // A column keeps its first old value, null included, which is what a cancel restores. The columns of blind writes
+    // come first, since their place would tell whether their values changed.
     void fold_changes(ColumnChanges& folded, const Json& row, const ChangedRow& changed) const {
-        for (const auto& [column, old] : changed.changes) {
-            if (!folded.before.contains(column))
-                folded.before[column] = typed_history_value(old, sql_types_.at(column));
+        const auto fold = [&](const std::string& column, const Json& old) {
+            if (!folded.before.contains(column)) folded.before[column] = old;
             folded.after[column] = member(row, column);
+        };
+        for (const auto& column : changed.blind) {
+            const auto change = std::ranges::find(changed.changes, column, &Change::column);
+            fold(column, change == changed.changes.end() ? member(row, column) : old_value(*change));
         }
-        for (const auto& column : changed.blind)
-            if (!folded.before.contains(column)) folded.before[column] = folded.after[column] = member(row, column);
+        for (const auto& change : changed.changes) fold(change.column, old_value(change));
     }
+
+    Json old_value(const Change& change) const { return typed_history_value(change.old, sql_types_.at(change.column)); }
 
     Json writable_values(const Json& row) const {
         Json values = Json::object();

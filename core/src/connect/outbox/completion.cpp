@@ -47,7 +47,10 @@ OutboxPayload payload_of_rest(const OutboxEntry& entry, const ColumnChanges& cha
         const auto& value = shown.contains(column) && !changes.after.contains(column) ? shown.at(column) : sent;
         if (!value.is_null()) values[column] = value;
     }
+    auto blind = entry.payload.blind;
+    std::erase_if(blind, [&](const auto& column) { return !changes.after.contains(column); });
     return {.latest = {.values = std::move(values), .changes = changes},
+            .blind = std::move(blind),
             .provider_id = provider_id,
             .base = RecordVersion::of(shown)};
 }

@@ -23,6 +23,8 @@ bool is_deleted(const Json& record) { return !member(record, "_source_deleted_at
 
 // Whether the entry wants the column to have this value, or an earlier send of it may have brought it there.
 bool is_ours(const OutboxPayload& payload, const std::string& column, const Json& value) {
+    // Whoever writes a value that they do not see must not learn that a colleague has written the same one.
+    if (contains(payload.blind, column) && !payload.may_have_acted) return false;
     const auto is_value = [&](const Json& ours) { return is_same_value(ours, value); };
     const auto& sent = payload.to_send().changes.after;
     return is_value(payload.latest.changes.after.at(column)) || (sent.contains(column) && is_value(sent.at(column))) ||
@@ -49,7 +51,9 @@ bool is_conflict(const OutboxEntry& entry, const SyncedRow& row, const Json& rec
     return std::ranges::any_of(before.items(), [&](const auto& change) {
         const auto& [column, old] = change;
         if (!record.contains(column) || is_same_value(old, record.at(column))) return false;
-        return !is_ours(entry.payload, column, record.at(column)) || contains(entry.payload.blind, column);
+        // The old value is then perhaps an earlier guess of the writer, of which the provider has shown nothing.
+        if (contains(entry.payload.blind, column) && entry.payload.base.hash.is_null()) return false;
+        return !is_ours(entry.payload, column, record.at(column));
     });
 }
 

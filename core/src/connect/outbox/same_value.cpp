@@ -27,8 +27,8 @@ std::optional<bool> flag_of(const Json& value) {
 }
 
 // The smallest step of time that the text tells apart, which is a second or a fraction of one.
-std::chrono::nanoseconds precision_of(std::string_view moment) {
-    std::chrono::nanoseconds step = std::chrono::seconds(1);
+Moment::duration precision_of(std::string_view moment) {
+    Moment::duration step = std::chrono::seconds(1);
     const auto point = moment.find('.');
     if (point == moment.npos) return step;
     moment.remove_prefix(point + 1);
@@ -74,13 +74,15 @@ bool is_empty(const Json& value) { return value.is_null() || (value.is_string() 
 
 }  // namespace
 
+bool is_same_number(const Json& a, const Json& b) {
+    const auto number = number_of(a);
+    return number && number == number_of(b);
+}
+
 bool is_same_value(const Json& a, const Json& b) {
     if (is_empty(a) || is_empty(b)) return is_empty(a) && is_empty(b);
     if (a.is_boolean() || b.is_boolean()) return flag_of(a) && flag_of(a) == flag_of(b);
-    if (a.is_number() || b.is_number()) {
-        const auto number = number_of(a);
-        return number && number == number_of(b);
-    }
+    if (a.is_number() || b.is_number()) return is_same_number(a, b);
     if (const auto structure_a = structure_of(a), structure_b = structure_of(b); structure_a && structure_b)
         return is_same_structure(*structure_a, *structure_b);
     if (!a.is_string() || !b.is_string()) return false;

@@ -14,4 +14,7 @@ namespace tavro {
 // - The members of an object may stand in any order, also where one of the two is the text of the JSON.
 bool is_same_value(const Json& a, const Json& b);
 
+// Whether both are one number, also where both are texts, such as "7" and "7.00".
+bool is_same_number(const Json& a, const Json& b);
+
 }  // namespace tavro

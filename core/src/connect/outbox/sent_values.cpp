@@ -12,11 +12,10 @@ namespace {
 // The columns that the entry sets, with their latest values.
 Json wanted_values(const OutboxEntry& entry) {
     const auto& payload = entry.payload;
-    Json wanted = Json::object();
+    auto wanted = entry.op == OutboxOp::create ? payload.latest.values : payload.latest.changes.after;
     // A column of a new record that was emptied after a try is not among its values.
-    for (const auto& [column, earlier] : payload.superseded.items()) wanted[column] = nullptr;
-    for (const auto& column : payload.deferred) wanted[column] = nullptr;
-    wanted.update(entry.op == OutboxOp::create ? payload.latest.values : payload.latest.changes.after);
+    for (const auto& [column, earlier] : payload.superseded.items()) wanted[column];
+    for (const auto& column : payload.deferred) wanted[column];
     return wanted;
 }
 
@@ -40,10 +39,13 @@ SentValues judge_sent_values(const OutboxEntry& entry, const Json& record) {
             result.unshown.push_back(column);
         } else if (is_theirs(ours)) {
             continue;
+        } else if (contains(payload.blind, column)) {
+            // Whether it is an old value would tell whoever wrote this one whether they have guessed that.
+            result.altered.push_back(column);
         } else if (std::ranges::any_of(member(payload.superseded, column), is_theirs)) {
             add_missing(column, theirs, ours);
             result.repeated.push_back(column);
-        } else if (before.contains(column) && is_theirs(before.at(column)) && !contains(payload.blind, column)) {
+        } else if (before.contains(column) && is_theirs(before.at(column)) && !is_same_number(ours, theirs)) {
             result.refused.push_back(column);
         } else {
             result.altered.push_back(column);

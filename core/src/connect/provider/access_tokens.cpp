@@ -188,7 +188,7 @@ AccessToken stored_token(const ConnectionSnapshot& snapshot, const ConnectorSecr
     if (!holds_sign_in(secrets)) throw CredentialsRefused(not_signed_in_text(snapshot));
     const auto end = parse_moment(sign_in_end(secrets).value_or(""));
     return {.value = secret_value(secrets, kAccessToken),
-            .usable_until = end ? deadline_after(*end - Clock::now()) : Deadline::max(),
+            .usable_until = end ? deadline_after(*end - current_moment()) : Deadline::max(),
             .end_known = end.has_value()};
 }
 

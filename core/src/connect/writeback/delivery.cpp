@@ -11,6 +11,7 @@
 #include "base/time.h"
 #include "connections/failures.h"
 #include "outbox/conflicts.h"
+#include "outbox/same_value.h"
 #include "outbox/sending.h"
 #include "outbox/sent_values.h"
 #include "provider/providers.h"
@@ -58,12 +59,14 @@ HandlerPlan approved_plan(Store& store, const OutboxEntry& entry) {
     return plan;
 }
 
+std::string provider_id_of(const OutboxEntry& entry) { return entry.payload.provider_id.value_or(entry.row.source_id); }
+
 Json build_write_request(const OutboxEntry& entry, const StreamSpec& stream) {
     const auto& content = entry.payload.to_send();
     Json request = {
         {"op", op_word(entry.op)}, {"connection", entry.connection}, {"row", handler_values(content.values, stream)}};
     if (entry.op == OutboxOp::create) return request;
-    request["id"] = entry.payload.provider_id.value_or(entry.row.source_id);
+    request["id"] = provider_id_of(entry);
     request["changes"] = handler_values(content.changes.after, stream);
     request["old"] = handler_values(content.changes.before, stream);
     request["base"] = entry.payload.base.json();
@@ -249,6 +252,11 @@ class Delivery {
         auto outcome = run(HandlerMode::read, *plan_.fetch_code(), request);
         require_running();
         require_unrefused_secret();
+        if (outcome.error || !outcome.answer) return outcome;
+        const std::string wanted = request.at("id");
+        const auto record = table_record(plan_.stream, entry_.connection, *outcome.answer);
+        if (const auto shown = JsonView(record).text("_source_id"); !is_same_value(shown, wanted))
+            outcome.error = fmt::format("`fetch` gave record {} in place of {}", shown, wanted);
         return outcome;
     }
 
@@ -261,10 +269,18 @@ class Delivery {
         return record;
     }
 
+    // What the sender does again or leaves out can be seen from outside, and must tell nobody whether they have guessed
+    // a value that they do not see.
+    Json without_blind_columns(Json record) const {
+        for (const auto& column : entry_.payload.blind) record.erase(column);
+        return record;
+    }
+
     bool is_older_copy(const Json& record) const {
         auto db = store_reader(store_);
         db::StatementCache sql(*db);
-        return tavro::is_older_copy(sql, entry_.table_name, entry_.row, entry_.payload.base, record);
+        return tavro::is_older_copy(sql, entry_.table_name, entry_.row, entry_.payload.base,
+                                    without_blind_columns(record));
     }
 
     // False when this send has ended in a conflict.
@@ -300,12 +316,23 @@ class Delivery {
         const auto provider_id = JsonView(record).text("_source_id");
         if (provider_id.empty())
             throw Error("the answer does not carry the provider's ID (the key column of the stream)");
-        const auto values = answered_values(plan_.stream, plan_.answer_mapping, answer, record);
+        const auto updated = provider_id_of(entry_);
+        if (entry_.op == OutboxOp::create || is_same_value(provider_id, updated))
+            return judge_answer(provider_id, answered_values(plan_.stream, plan_.answer_mapping, answer, record),
+                                outcome.ends_with_reading);
+        judge_answer(updated, {{"_source_hash", nullptr}}, outcome.ends_with_reading,
+                     fmt::format("the provider answered with record {} in place of {}, so nobody knows what it took",
+                                 provider_id, updated));
+    }
+
+    // `values` are what the answer shows of the record. Where that is not enough, `fetch` tells the rest.
+    void judge_answer(const std::string& provider_id, const Json& values, bool ends_with_reading,
+                      const std::string& remark = {}) {
         const auto sent = judge_sent_values(entry_, values);
-        // Whether the record is read again must tell nobody whether they have guessed a value that they do not see.
-        const bool may_be_old = outcome.ends_with_reading &&
-                                !(sent.refused.empty() && sent.altered.empty() && entry_.payload.blind.empty());
-        if (!plan_.fetch_code() || (sent.unshown.empty() && !may_be_old)) return end(provider_id, values);
+        // As in `without_blind_columns`.
+        const bool may_be_old =
+            ends_with_reading && !(sent.refused.empty() && sent.altered.empty() && entry_.payload.blind.empty());
+        if (!plan_.fetch_code() || (sent.unshown.empty() && !may_be_old)) return end(provider_id, values, remark);
         entry_.payload.keep_try();
         entry_.payload.answered = {.provider_id = provider_id, .values = may_be_old ? Json::object() : values};
         store_payload();
@@ -326,10 +353,8 @@ class Delivery {
             return end(answered.provider_id, answered.values, error);
         }
         if (!outcome.answer) return end(answered.provider_id, answered.values);
-        auto record = fetched_record(*outcome.answer);
-        // How long this takes must tell nobody whether they have guessed a value that they do not see.
-        for (const auto& column : entry_.payload.blind) record.erase(column);
-        const auto sent = judge_sent_values(entry_, record);
+        const auto record = fetched_record(*outcome.answer);
+        const auto sent = judge_sent_values(entry_as_sent(), without_blind_columns(record));
         if (!is_last && (!sent.refused.empty() || (!sent.altered.empty() && is_older_copy(record))))
             look_again_later("the provider took the change, but still shows the old value");
         auto values = answered.values;
@@ -337,15 +362,21 @@ class Delivery {
         end(answered.provider_id, values);
     }
 
+    // No copy shows what has joined the entry since.
+    OutboxEntry entry_as_sent() const {
+        auto sent = entry_;
+        sent.payload.latest = entry_.payload.to_send();
+        sent.payload.forget_try();
+        sent.payload.superseded = Json::object();
+        return sent;
+    }
+
     [[noreturn]] void look_again_later(const std::string& reason) const {
         store_payload();
         throw NotShownYet(reason, entry_.payload.answered->looks);
     }
 
-    void end(const std::string& provider_id, Json values, const std::string& remark = {}) const {
-        // Under another key the row would pass for another record at its next change.
-        if (entry_.op == OutboxOp::update)
-            for (const auto& column : plan_.stream.key_columns) values.erase(column);
+    void end(const std::string& provider_id, const Json& values, const std::string& remark = {}) const {
         bool done = false;
         try {
             keep(stop_, [&] { done = finish_entry(store_, entry_, provider_id, values, remark); });

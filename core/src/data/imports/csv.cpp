@@ -308,7 +308,7 @@ std::string CsvFile::fault(std::size_t index) const {
 
 CsvFile read_csv_file(std::string bytes, const CsvFormat& format) {
     CsvFile csv;
-    auto decoded = decode_text(std::move(bytes), format.encoding);
+    auto decoded = decode_text(std::move(bytes), format.encoding, format.earlier_encoding);
     if (decoded.text.find('\0') != std::string::npos)
         unreadable("it holds zero bytes, so it is not text; export it as CSV in UTF-8");
     csv.text = std::move(decoded.text);

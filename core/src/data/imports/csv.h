@@ -14,6 +14,7 @@ namespace tavro {
 struct CsvFormat {
     std::string delimiter = {};  // one ASCII character, perhaps with blanks behind it, or "tab", or "\t" written out
     std::string encoding = {};   // as for decode_text
+    std::string earlier_encoding = {};
     // Whether totals below the table stay rows, for a caller who tells nobody of the lines that are left out.
     bool keeps_totals = false;
 };

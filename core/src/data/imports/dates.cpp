@@ -83,12 +83,13 @@ struct Dates {
     bool may_be_either() const { return day_first && month_first && *day_first != *month_first; }
 };
 
+int this_year() { return static_cast<int>(year_month_day(std::chrono::floor<std::chrono::days>(Clock::now())).year()); }
+
 // Of two digits, the last such year that is not far in the future.
 int full_year(const Number& number) {
     if (number.digits > 2) return number.value;
     constexpr int kYearsAhead = 20;
-    const year_month_day today(std::chrono::floor<std::chrono::days>(Clock::now()));
-    const int last = static_cast<int>(today.year()) + kYearsAhead;
+    const int last = this_year() + kYearsAhead;
     return last - (last - number.value) % 100;
 }
 
@@ -125,6 +126,13 @@ Dates dates_with_name(const Parts& parts, const Languages& languages) {
     const auto& [first, second, none] = parts.numbers;
     if (first.digits == 4) return certain(date_of(first, months[0], second.value));
     return certain(date_of(second, months[0], first.value));
+}
+
+// "24/03/05" as 5 March 2024.
+std::optional<year_month_day> date_behind_year(const Parts& parts) {
+    const auto& [year, month, day] = parts.numbers;
+    const bool short_numbers = parts.count == 3 && year.digits == 2 && month.digits <= 2 && day.digits <= 2;
+    return short_numbers && parts.month.empty() ? date_of(year, month.value, day.value) : std::nullopt;
 }
 
 Dates dates_of(const Parts& parts, const Languages& languages) {
@@ -248,6 +256,12 @@ bool DateSigns::learn(std::string_view text) {
         for (const auto& month : months_named(parts->month)) known |= month.languages;
         languages &= known;
     }
+    if (date_behind_year(*parts)) {
+        first_numbers.add(parts->numbers[0].value);
+        last_numbers.add(parts->numbers[2].value);
+    } else {
+        year_is_last = true;
+    }
     auto& example = dates.may_be_either() ? open : !dates.month_first ? day_first : month_first;
     const bool shows_nothing = dates.month_unclear || dates.day_first == dates.month_first;
     if (!shows_nothing && example.empty()) example = trim(text);
@@ -266,11 +280,20 @@ std::optional<DateOrder> DateSigns::order() const {
     return month_first.empty() ? DateOrder::day_first : DateOrder::month_first;
 }
 
+bool DateSigns::begin_with_year() const {
+    constexpr int kDaysForEachYear = 4;
+    // Contracts begin on the first of a month, year after year.
+    constexpr int kRecentYears = 10;
+    return !year_is_last && last_numbers.size() > kDaysForEachYear * (first_numbers.size() + 1) &&
+           full_year({first_numbers.least, 2}) >= this_year() - kRecentYears;
+}
+
 DateFormat::Reading DateFormat::read(std::string_view text, bool with_time) const {
     const auto [day, clock, joint] = halves(text);
     const auto parts = parts_of(day);
     const auto time = time_of(clock);
-    const auto dates = parts && time ? dates_of(*parts, languages) : Dates();
+    const auto behind_year = parts && begin_with_year ? date_behind_year(*parts) : std::nullopt;
+    const auto dates = !parts || !time ? Dates() : behind_year ? certain(behind_year) : dates_of(*parts, languages);
     if (!dates.any()) return {.failure = Failure::no_date};
     if (dates.month_unclear) return {.failure = Failure::month_unclear};
     if (dates.may_be_either() && !order) return {.failure = Failure::order_unclear};

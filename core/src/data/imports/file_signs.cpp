@@ -64,9 +64,11 @@ FileSigns::FileSigns(const CsvFile& csv, std::span<const std::string> types) : c
             (learning[place].feeds_numbers ? numbers_ : other_numbers).add(numbers.for_others());
             mix_currencies_ |= currencies.size() > 1;
         }
-        if (learning[place].dates) (learning[place].feeds_dates ? dates_ : other_dates).add(dates);
+        if (learning[place].dates && !dates.begin_with_year())
+            (learning[place].feeds_dates ? dates_ : other_dates).add(dates);
     }
     if (!numbers_.comma && !numbers_.point) numbers_.add(other_numbers);
+    numbers_.semicolons = csv.delimiter == ';';
     const bool order_is_open = !dates_.open.empty() && !dates_.order() && !dates_.contradict();
     if (types.empty() || order_is_open) dates_.add(other_dates);
 }

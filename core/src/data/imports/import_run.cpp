@@ -132,7 +132,9 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
     auto [name, bytes, digest] = load_visible_file(db, sight.person(), request.file);
     import.file_name = std::move(name);
     import.digest = std::move(digest);
-    import.csv = read_csv_file(std::move(bytes), {import.settings.delimiter, import.settings.encoding});
+    import.csv = read_csv_file(std::move(bytes), {.delimiter = import.settings.delimiter,
+                                                  .encoding = import.settings.encoding,
+                                                  .earlier_encoding = import.settings.earlier.encoding});
     import.fields = visible_columns(db, sight, import.settings.table);
     import.matches = match_columns(import.csv.header, import.settings, import.fields);
     check_column_settings(import);

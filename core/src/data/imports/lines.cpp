@@ -170,10 +170,11 @@ void LineReader::learn_formats() {
         for (auto& [position, format] : target.sources) {
             const auto& column = signs_.column(position);
             const auto own_order = column.dates.order();
-            format = {
-                .column_type = target.type,
-                .numbers = NumberFormat(column.numbers, settings_.decimal, numbers),
-                .dates = {.order = own_order ? own_order : date_order_.order, .languages = signs_.dates().languages}};
+            format = {.column_type = target.type,
+                      .numbers = NumberFormat(column.numbers, settings_.decimal, numbers),
+                      .dates = {.order = own_order ? own_order : date_order_.order,
+                                .begin_with_year = !settings_.date_order && column.dates.begin_with_year(),
+                                .languages = signs_.dates().languages}};
         }
     }
 }
@@ -183,15 +184,17 @@ Json LineReader::date_orders() const {
     for (std::size_t place = 0; place < columns_.size(); ++place) {
         if (!holds_dates(targets_[place].type)) continue;
         for (const auto& [position, format] : targets_[place].sources)
-            if (signs_.column(position).dates.have_order()) orders[columns_[place]] = text_of(*format.dates.order);
+            if (signs_.column(position).dates.have_order())
+                orders[columns_[place]] = format.dates.begin_with_year ? "year first" : text_of(*format.dates.order);
     }
     return orders;
 }
 
 EarlierFiles LineReader::shown() const {
     const char decimal = signs_.numbers().decimal_mark();
-    return {.date_order = date_orders().empty() ? std::nullopt : std::optional(date_order_.order),
-            .decimal = decimal ? std::string(1, decimal) : ""};
+    return {.date_order = signs_.dates().have_order() ? std::optional(date_order_.order) : std::nullopt,
+            .decimal = decimal ? std::string(1, decimal) : "",
+            .encoding = csv_.readings.empty() && !csv_.encoding.starts_with("utf-") ? csv_.encoding : ""};
 }
 
 std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>& values) {

@@ -49,18 +49,30 @@ Record judged(const CsvFile& records, std::size_t index) {
     return record;
 }
 
-// Whole numbers one after another, such as years or hours, can name columns.
-bool counts_up(const CsvFile& records, std::size_t index, const Record& record) {
-    std::optional<std::int64_t> before;
-    std::size_t numbers = 0;
+bool is_year(std::string_view cell) {
+    const auto number = parse_integer(trim(cell));
+    return number && *number >= 1900 && *number < 2100;
+}
+
+// Whether the numbers of a record can name the columns below them: years above other numbers, or whole numbers with the
+// same step from each to the next, such as hours, sizes or days.
+bool numbers_name_columns(const CsvFile& records, std::size_t index, const Record& record) {
+    std::vector<std::int64_t> numbers;
+    bool years = true;
     for (std::size_t column = 0; column < record.kinds.size(); ++column) {
         if (record.kinds[column] != Kind::number) continue;
-        const auto number = parse_integer(trim(records.cell(index, column)));
-        if (!number || (before && *number != *before + 1)) return false;
-        before = number;
-        ++numbers;
+        const auto name = records.cell(index, column);
+        const auto below = index + 1 < records.row_count() ? records.cell(index + 1, column) : std::string_view();
+        const auto number = parse_integer(trim(name));
+        if (!number || kind_of(below) == Kind::text) return false;
+        years &= is_year(name) && kind_of(below) == Kind::number && !is_year(below);
+        numbers.push_back(*number);
     }
-    return numbers > 1;
+    if (years || numbers.size() < 2) return years;
+    const auto step = numbers[1] - numbers[0];
+    for (std::size_t i = 1; i < numbers.size(); ++i)
+        if (numbers[i] - numbers[i - 1] != step) return false;
+    return step == 1 || step == -1 || (step != 0 && numbers.size() > 2);
 }
 
 // Goes through the first records for the one that names the columns.
@@ -105,7 +117,7 @@ class HeaderSearch {
     bool can_name(std::size_t index) const {
         const auto& record = records_[index];
         return record.has(Kind::text) && !record.has(Kind::date) &&
-               (!record.has(Kind::number) || counts_up(file_, index, record));
+               (!record.has(Kind::number) || numbers_name_columns(file_, index, record));
     }
 
     bool names_values(std::size_t index) const {

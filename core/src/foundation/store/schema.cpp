@@ -439,6 +439,9 @@ void note_what_moved(db::Connection& db) {
         "ON _tavro_connector_runs(connector, stream, connection) WHERE held_back > 0");
 }
 
+// The encoding of the files of a recipe, where they showed one.
+void add_encoding_of_recipes(db::Connection& db) { add_column(db, {"_tavro_import_recipes", "read_encoding", "TEXT"}); }
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -471,6 +474,7 @@ constexpr Step kSteps[] = {
     {15, date_versions},
     {16, add_readings_of_recipes},
     {17, note_what_moved},
+    {18, add_encoding_of_recipes},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

@@ -148,6 +148,26 @@ TEST_F(WritebackConflict, AnOlderCopyOfTheRecordDecidesNothing) {
     }
 }
 
+TEST_F(WritebackConflict, ATimeFarAheadHidesNoLaterChange) {
+    define_stream({{"mapping", {{"at", "at"}}}, {"updated_at", "at"}, {"write", {{"fetch", fetch_code()}}}});
+    connect();
+    load(R"([{"id":"a","at":"2026-01-05T10:00:00Z","name":"Ada","size":1}])");
+    enable();
+    provider.on("/current/a", record(R"({"id":"a","at":"2026-01-05T10:00:00Z","name":"Ada","size":1})"));
+    provider.on("/items/a", record(R"({"id":"a","at":"2100-01-01T00:00:00Z","name":"Ada","size":2,"open":null})"));
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    load(R"([{"id":"a","at":"2026-01-05T10:01:00Z","name":"Ada B.","size":2}])");
+    EXPECT_EQ(row_a("name"), "Ada B.");
+
+    upsert(R"([{"id":"a","size":3}])");
+    tick();
+    provider.on("/current/a", record(R"({"id":"a","at":"2026-01-05T10:02:00Z","name":"Ada B.","size":9})"));
+    upsert(R"([{"id":"a","size":4}])");
+    tick();
+    EXPECT_EQ(row_a("_sync_state"), "conflict");
+}
+
 // Without a time of the last change only what the row had before tells an older copy, and soon a colleague may have
 // gone back to that.
 TEST_F(WritebackConflict, AnOlderCopyWithoutATimeIsDistrustedForAWhile) {
@@ -179,6 +199,37 @@ TEST_F(WritebackConflict, IsNoneWithWhatAnEarlierTryHasBrought) {
     tick();
     EXPECT_EQ(entries(), "done done");
     EXPECT_EQ(row_a("size, _sync_state"), "3,synced");
+}
+
+TEST_F(WritebackConflict, IsNoneWithAnUnseenValueThatAnEarlierTryHasBrought) {
+    start({{"write", {{"fetch", fetch_code()}}}});
+    policy(R"({"tables":{"items":{"columns":{"name":{"mask":"initial"}}}}})");
+    for (const std::string name : {"Ada", "Eva"}) {
+        const auto taken = Reply::json({{"id", "a"}, {"name", name}, {"size", 1}, {"open", true}});
+        provider.queue("/current/a", {Reply::json(json(kRecords)[0]), taken});
+        provider.queue("/items/a", {Reply::status(503), taken});
+        upsert(fmt::format(R"([{{"id":"a","name":"{}"}}])", name));
+        tick();
+        tick();
+        EXPECT_EQ(row_a("_sync_state"), "synced") << name << ": a conflict would tell that it was no right guess";
+    }
+}
+
+TEST_F(WritebackConflict, IsNoneWithAnUnseenValueOfWhichTheProviderHasShownNothing) {
+    start({{"mapping", {{"at", "at"}}}, {"updated_at", "at"}});
+    provider.on("/items/a", record(R"({"id":"a"})"));
+    int day = 0;
+    for (const char* name : {"Ada", "Eva"}) {
+        policy(R"({"tables":{"items":{"columns":{"name":{"mask":"initial"}}}}})");
+        for (int i = 0; i < 2; ++i) {
+            tick();
+            upsert(fmt::format(R"([{{"id":"a","name":"{}"}}])", name));
+        }
+        drop_policies();
+        load(fmt::format(R"([{{"id":"a","name":"Ada","at":"2026-01-0{}"}}])", ++day));
+        EXPECT_EQ(row_a("_sync_state"), "pending_update") << name;
+        tick();
+    }
 }
 
 TEST_F(WritebackConflict, IsNoneWithAValueThatOnlySeemedRefused) {

@@ -146,6 +146,15 @@ TEST_F(WritebackSender, AnOldValueInTheAnswerIsARefusal) {
     EXPECT_EQ(row_a("name, size, _sync_state"), "Ann,1,synced");
 }
 
+TEST_F(WritebackSender, TheSameAmountInTheProvidersFormIsNoRefusal) {
+    start();
+    load(R"([{"id":"a","name":"7.00"}])");
+    provider.on("/items/a", record(R"({"id":"a","name":"7.00"})"));
+    upsert(R"([{"id":"a","name":"7"}])");
+    tick();
+    EXPECT_EQ(row_a("name, _sync_state"), "7.00,synced");
+}
+
 TEST_F(WritebackSender, AValueThatTheProviderChangesIsTakenAndNamed) {
     start();
     provider.on("/items/a", record(R"({"id":"a","name":"ANN ","size":10,"open":1})"));
@@ -187,6 +196,22 @@ TEST_F(WritebackSender, WhatTheAnswerDoesNotShowIsLookedUpAndNeverSentTwice) {
     EXPECT_EQ(provider.requests("/current/a").size(), 4U + 6U) << "one before each send, and at most five after it";
 }
 
+TEST_F(WritebackSender, AnOldCopyIsNotTheBaseOfAChangeThatJoined) {
+    start({{"mapping", {{"at", "at"}}}, {"updated_at", "at"}, {"write", {{"fetch", fetch_code()}}}});
+    const std::string before = R"({"id":"a","name":"Ada","at":"2026-01-05T10:00:00Z"})";
+    load("[" + before + "]");
+    const auto old = record(before), taken = record(R"({"id":"a","name":"Ann","at":"2026-01-05T10:01:00Z"})");
+    provider.on("/items/a", record(R"({"id":"a"})"));
+    provider.queue("/current/a", {old, old, old, taken, taken});
+    provider.on("/current/a", record(R"({"id":"a","name":"Anna","at":"2026-01-05T10:02:00Z"})"));
+    upsert(R"([{"id":"a","name":"Ann"}])");
+    tick();
+    upsert(R"([{"id":"a","name":"Anna"}])");
+    for (int i = 0; i < 3; ++i) tick();
+    EXPECT_EQ(entries(), "done done");
+    EXPECT_EQ(row_a("name, _sync_state"), "Anna,synced");
+}
+
 TEST_F(WritebackSender, ACopyThatTheHandlerReadsAfterItsWriteMayBeOld) {
     start({{"write",
             {{"fetch", fetch_code()},
@@ -203,6 +228,68 @@ TEST_F(WritebackSender, ACopyThatTheHandlerReadsAfterItsWriteMayBeOld) {
         EXPECT_EQ(row_a("name, _sync_state"), state);
     }
     EXPECT_EQ(provider.requests("/items/a").size(), 1U);
+}
+
+TEST_F(WritebackSender, AnotherRecordInTheAnswerSaysNothingOfThisOne) {
+    start();
+    const auto other = record(R"({"id":"b","name":"Bo","size":7,"open":false})");
+    provider.on("/items/a", other);
+    upsert(R"([{"id":"a","name":"Ann"}])");
+    tick();
+    EXPECT_EQ(row_a("name, size, open, _sync_state, _sync_error"),
+              "Ann,1,1,synced,the provider answered with record b in place of a, so nobody knows what it took");
+
+    define_stream({{"write", {{"fetch", fetch_code()}}}});
+    enable();
+    provider.queue("/current/a", {record(R"({"id":"a","name":"Ann"})"), record(R"({"id":"a","name":"ANN B."})")});
+    upsert(R"([{"id":"a","name":"Ann B."}])");
+    tick();
+    EXPECT_EQ(row_a("name, _sync_state"), "ANN B.,synced") << "`fetch` tells what the answer does not";
+
+    provider.on("/current/a", other);
+    provider.forget_requests();
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    EXPECT_EQ(row_a("name, size, _sync_state, _sync_error"), "ANN B.,2,failed,`fetch` gave record b in place of a");
+    EXPECT_EQ(provider.requests("/items/a").size(), 0U);
+}
+
+// Whoever writes a value that they do not see may be guessing it, and this service ignores what is written there.
+TEST_F(WritebackSender, WhatBecomesOfAnUnseenValueConfirmsNoGuess) {
+    const Json reading = {{"update",
+                           "function run(ctx) { ctx.http.patch('/items/a', ctx.write);"
+                           " ctx.emit(ctx.http.get('/current/a').json) }"},
+                          {"fetch", fetch_code()}};
+    const auto ignored = record(R"({"id":"a","name":"Ada","size":2,"open":false})");
+    provider.on("/current/a", ignored);
+    const std::tuple<const char*, Json, int> cases[] = {{"joins a change that was refused", Json::object(), 422},
+                                                        {"joins a change of unknown outcome", Json::object(), 503},
+                                                        {"is read after it was written", reading, 422}};
+    for (const auto& [name, handlers, first_answer] : cases) {
+        std::set<std::string> seen;
+        for (const char* guess : {"Ada", "Eva"}) {
+            drop_policies();
+            define_stream({{"write", handlers}});
+            connect();
+            execute("DELETE FROM _tavro_outbox; DELETE FROM _tavro_versions; DELETE FROM items");
+            load(kRecords);
+            enable();
+            policy(R"({"tables":{"items":{"columns":{"name":{"mask":"initial"}}}}})");
+            provider.queue("/items/a", {Reply::status(first_answer)});
+            provider.on("/items/a", ignored);
+            upsert(R"([{"id":"a","open":false}])");
+            tick();
+            upsert(fmt::format(R"([{{"id":"a","size":2,"name":"{}"}}])", guess));
+            for (int i = 0; i < 8; ++i) tick();
+            const auto outbox = call("outbox_list")["entries"];
+            std::string all = json_text(call("sql_query", {{"sql", "SELECT _sync_state FROM items"}})["rows"]);
+            for (const auto& entry : outbox) all += members(entry, {"status", "error", "columns", "attempts"});
+            seen.insert(all);
+            drop_policies();
+            EXPECT_EQ(row_a("name"), "Ada") << name << ": the row shows what the provider has";
+        }
+        EXPECT_EQ(seen.size(), 1U) << name << ": " << testing::PrintToString(seen);
+    }
 }
 
 TEST_F(WritebackSender, ANewRecordIsLookedUpByItsId) {
@@ -286,11 +373,11 @@ TEST_F(WritebackSender, AChangeThatJoinsATryOfUnknownOutcomeGoesOutUnderItsOwnKe
 
     EXPECT_THAT(changes_sent(), testing::ElementsAre(R"(key 0: {"name":"Cy","size":1})", R"(key 1: {"name":"Ann"})",
                                                      R"(key 0: {"name":"Cy","size":1})", R"(key 2: {"name":"Anna"})",
-                                                     R"(key 3: {"size":null,"open":true})"));
+                                                     R"(key 3: {"open":true,"size":null})"));
     EXPECT_EQ(rows("SELECT name, size, open, _sync_state FROM items WHERE id<>'b' ORDER BY id"),
               "Anna,1,1,synced Cy,null,1,synced");
     EXPECT_EQ(rows("SELECT payload -> '$.changes' FROM _tavro_outbox WHERE id>2 ORDER BY id"),
-              R"({"name":{"old":"ANN","new":"Anna"}} {"size":{"old":1,"new":null},"open":{"old":null,"new":1}})");
+              R"({"name":{"old":"ANN","new":"Anna"}} {"open":{"old":null,"new":1},"size":{"old":1,"new":null}})");
 }
 
 TEST_F(WritebackSender, AChangeThatJoinedIsSentAtOnceWhenTheEarlierTryIsRefused) {

@@ -64,6 +64,8 @@ TEST(ImportCells, ConvertByColumnType) {
         {"R$ 1.234,50", "real", "auto", "1234.5"},
         {"Rs. 1,23,456.00", "real", "auto", "123456.0"},
         {"US$12.50", "real", "auto", "12.5"},
+        {"\\1,200", "integer", "auto", "1200"},
+        {"1,200円", "integer", "auto", "1200"},
         {"($12.50 USD)", "real", "auto", "-12.5"},
         {"12,50 EUR-", "real", "auto", "-12.5"},
         {"12,-", "real", "auto", "12.0"},

@@ -100,6 +100,10 @@ TEST(Csv, FindsTheTableAmongOtherLines) {
          R"([["day","text","sum"],["1/5/2024","Rent","5"],["card","A"," B","soon"],["2/5/2024","Pay","9"]])"},
         {",sum\n1,5\n", R"([["","sum"],["1","5"]])"},
         {"shop;2023;2024\nRome;5;6\n", R"([["shop","2023","2024"],["Rome","5","6"]])"},
+        {"shop;2025\nRome;5\n", R"([["shop","2025"],["Rome","5"]])"},
+        {"client;now;30;60;90;all\nAna;1;2;3;4;10\n",
+         R"([["client","now","30","60","90","all"],["Ana","1","2","3","4","10"]])"},
+        {"Golf;2019\nPolo;2018\n", R"([["column_1","column_2"],["Golf","2019"],["Polo","2018"]])"},
         {"name,city\nAna,Rome\nBo,Oslo,Norway\nCy,Lima\n",
          R"([["name","city"],["Ana","Rome"],["Bo","Oslo","Norway"],["Cy","Lima"]])"},
     };

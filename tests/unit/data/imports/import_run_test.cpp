@@ -208,9 +208,13 @@ TEST_F(WrittenFiles, AreReadAsAWhole) {
         {"id,booked\n1,12/02/2026\n", "2026-02-12"},
         {"id,booked,made,sold\n1,2026-02-12,15/03/2026,03/15/2026\n", "2026-02-12"},
         {"id;booked;valued\n1;05/03/2026;5/31/2026\n2;31/03/2026;1/2/2026\n", "? 2026-03-05 2026-05-31"},
+        {"id,booked\n1,26/01/13\n2,26/01/28\n3,26/02/05\n", "2026-01-13"},
+        {"id,booked\n1,01/03/18\n2,01/09/19\n3,01/04/25\n", "2018-03-01"},
+        {"id,booked\n1,13/01/24\n2,28/01/24\n3,05/02/24\n", "2024-01-13"},
         // What a price shows settles pieces, but makes no thousands of a place that may be a fraction.
         {"id;pieces;price\n1;1,000;0,25\n", "1 0.25"},
         {"id;pieces;price\n1;1,000;2.50\n", "1000 2.5"},
+        {"id;pieces\n1;1,000\n", "? 1000"},
         {"id;price;place\n1;12,50;52.123\n", "? 12.5 52.123"},
         {"id;price;place\n1;1.250;2,5\n2;1.250,75;\n", "1250.0 2.5"},
     };
@@ -530,6 +534,19 @@ TEST_F(Recipes, ReadLaterFilesLikeTheEarlierOnes) {
     put("id;day;amount\n4;01/02/2026;1\n");
     load(monthly);
     EXPECT_EQ(stored(), "1 2025-12-30 0.25|2 2026-01-02 1.25|3 2026-02-13 1.0|4 2026-02-01 1.0");
+}
+
+TEST_F(Recipes, KeepTheEncodingWhereALaterFileIsInDoubt) {
+    save({{"table", "sales"}, {"key_columns", {"id"}}});
+    const std::string first =
+                          "id;client\n1;\xAF\x61"
+                          "bka \xA3\xF3\x64\x9F\n",
+                      second = "id;client\n2;Gda\xF1sk\n";
+    for (const auto& file : {first, second}) {
+        put(file);
+        load({{"recipe", "monthly"}});
+    }
+    EXPECT_EQ(stored(), "1 Żabka Łódź|2 Gdańsk");
 }
 
 TEST_F(Recipes, ThatAreRefusedChangeNothing) {

@@ -28,11 +28,16 @@ TEST(Encodings, AreFoundByTheLettersOfALanguage) {
         {"Libellé;Prélèvement à la crèche;12,50", {"latin-1", "ibm850", "macintosh"}},
         {"2024-05-01;Överföring från Åsa", {"latin-1", "ibm850"}},
         {"Date,Amount\n01/05/2024,£12.50", {"latin-1"}},
+        {"Date,Text\n01/05/2024,Joe’s Bar", {"windows-1252"}},
+        {"Data;Kwota\n2024-05-01;12,50 zł", {"windows-1250", "iso-8859-2"}},
+        {"Data;Nazwa\n2024-05-01;SPÓŁKA Z O.O.", {"windows-1250", "iso-8859-2"}},
         {"Tarih;Açıklama;Şube işlemi, İstanbul", {"windows-1254", "ibm857"}},
         {"Data;Mokėjimas už paslaugą, Šiauliai", {"windows-1257"}},
         {"Дата;Описание;Оплата услуг;-12,50", {"windows-1251", "ibm866", "koi8-r", "iso-8859-5"}},
         {"Ημερομηνία;Περιγραφή;Αγορά Θεσσαλονίκη", {"windows-1253", "ibm737"}},
         {"交易时间,交易对方,金额\n2024-01-15,星巴克咖啡,100.00", {"gb18030"}},
+        {"01/05/2024;ΑΝΑΛΗΨΗ ΑΤΜ;ΑΓΟΡΑ ΜΕ ΚΑΡΤΑ", {"windows-1253"}},
+        {"01.05.2024;ОПЛАТА КАРТОЙ", {"windows-1251", "koi8-r"}},
         {"交易日期,說明,金額\n2024-01-15,統一超商,100.00", {"big5"}},
         {"日付,お店,金額\n2024/01/15,セブンイレブン,100", {"shift_jis", "euc-jp"}},
         {"日付,内容,出金\n2024/01/15,ﾃｽｳﾘﾖｳ,100", {"shift_jis"}},
@@ -67,6 +72,7 @@ TEST(Encodings, OfUnicodeNeedNoTelling) {
         EXPECT_EQ(decode_text(encoded(text, encoding)).encoding, "utf-16");
     }
     EXPECT_EQ(decode_text("\xEF\xBB\xBF" + text, "windows-1250").text, text);
+    for (const char* word : {"STRAßE", "10 kΩ", "IFNγ", "ŁÓDŹ"}) EXPECT_EQ(decode_text(word).encoding, "utf-8") << word;
     EXPECT_EQ(decode_text("caf\xE9, Müller").text, "café, Müller") << "one stray byte does not spoil the rest";
 }
 

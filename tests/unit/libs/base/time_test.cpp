@@ -40,6 +40,7 @@ TEST(Time, ReadsMomentsInEveryFormThatServicesWrite) {
                              "2025-03-04t05:30:00-03:30", "2025-03-04T11:00:00+02"})
         EXPECT_EQ(utc_text(parse_moment(text).value()), "2025-03-04 09:00:00") << text;
     EXPECT_LT(parse_moment("2025-03-04T09:00:00.120Z"), parse_moment("2025-03-04T09:00:00.1201Z"));
+    EXPECT_LT(parse_moment("2025-03-04"), parse_moment("9999-12-31"));
     for (const auto* text :
          {"", "monday", "2025-02-30", "2025-03-04T", "2025-03-04T10:00:00+", "2025-03-04T10:00:00 CET"})
         EXPECT_FALSE(parse_moment(text)) << text;

@@ -3,6 +3,7 @@
 
 import assert from "node:assert/strict";
 import fs from "node:fs";
+import path from "node:path";
 import { test } from "node:test";
 
 import { startMcpServer } from "../support/js/mcp_server.mjs";
@@ -24,24 +25,27 @@ const cases = (workspace, url) => [
     ["workspace_api", { method: "GET", path: "/workspaces", body: null }, /"name":"Northwind"/],
     ["local_space", { slug: "second" }, /"space":"w_second"/],
     ["overview", { workspace }, /"space":"w_northwind".*"name":"crm"/],
+    ["overview", { workspace: "elsewhere" }, /^refused: there is no workspace 'elsewhere' on this machine$/],
     ["data_part", { workspace, part: "connectors" }, /"table":"deals"/],
     ["connector_secrets", { workspace, connector: "crm", values: { api_key: "k" } }, /"secrets_set":\["api_key"\]/],
     ["connectors_state", { workspace }, /"name":"crm".*"connected":true/],
     ["connection_action", { workspace, body: { action: "save", connector: "crm", label: "EU" } }, /"connection":"EU"/],
     ["extensions", { action: "list", id: null }, /"id":"semantic_search"/],
-    ["backup_now", {}, /^"Backup written: manual-.+\.db"$/],
+    ["extensions", { workspace, action: "remove", id: "semantic_search" }, /"state":"not_installed"/],
+    ["backup_now", { workspace }, /^"Backup written: manual-.+\.db"$/],
     ["track_event", { action: "lock_now", outcome: "ok" }, /^null$/],
 
     ["mcp_catalog", { q: "crm", cursor: "" }, /"name":"example.acme\/crm"/],
-    ["mcp_probe", { url }, /"kind":"none"/],
-    ["mcp_oauth_start", { url }, /^refused: this server needs no sign-in$/],
-    ["mcp_server", { action: "keep", url, token: null, tool: null }, /"connector":"mcp_/],
-    ["mcp_connections", {}, /"state":"connected"/],
-    ["mcp_review", { url }, /"difference":/],
-    ["mcp_disconnect", { url }, /"disconnected":true/],
+    ["mcp_probe", { workspace, url }, /"kind":"none"/],
+    ["mcp_oauth_start", { workspace, url }, /^refused: this server needs no sign-in$/],
+    ["mcp_server", { workspace, action: "keep", url, token: null, tool: null }, /"connector":"mcp_/],
+    ["mcp_connections", { workspace }, /"state":"connected"/],
+    ["mcp_review", { workspace, url }, /"difference":/],
+    ["mcp_disconnect", { workspace, url }, /"disconnected":true/],
 
     ["browsers", {}, /"id":"chromium"/],
     ["connect_browser", { id: "chromium" }, /^refused: The extension files are not in this build/],
+    ["show_workspace", { workspace }, /"space":"w_northwind"/],
     ["favicon", { host: "" }, /^{"icon":null}$/],
     ["open_url", { url: "https://a.example" }, /^null$/],
     ["open_path", { what: "data" }, /^null$/],
@@ -61,7 +65,25 @@ const cases = (workspace, url) => [
     ["account_login", {}, /^null$/],
 ];
 
-test("every command gets its answer from the real server", async (t) => {
+// The bytes of a workspace's files by their names. A stopped server has none of its journal left.
+function filesOf({ session }, space) {
+    const folder = path.join(session.appFolder, "data/ws", space);
+    return Object.fromEntries(fs.readdirSync(folder).map((name) => [name, fs.readFileSync(path.join(folder, name))]));
+}
+
+// What the default workspace has of a person's work. Its file changes, since it also keeps what all workspaces share.
+async function defaultHolds({ driver, session }) {
+    const parts = ["connectors", "tables"].map((part) => driver.invoke("data_part", { part }));
+    const copies = path.join(session.appFolder, "data/backups/default");
+    return [await Promise.all(parts), fs.existsSync(copies) && fs.readdirSync(copies)];
+}
+
+async function restart({ driver }) {
+    await driver.invoke("restart_engine");
+    await driver.waitForState((state) => state.engine.running);
+}
+
+test("every command gets its answer from the real server, and none changes another workspace", async (t) => {
     const [catalogue, remote] = await Promise.all([startPeer(), startMcpServer()]);
     const servers = [{ name: "example.acme/crm", url: "https://crm.acme.example/mcp" }];
     catalogue.on("/catalog/mcp", { json: { servers, copy_date: "2026-01-31T09:05:00Z" } });
@@ -69,12 +91,18 @@ test("every command gets its answer from the real server", async (t) => {
     t.after(() => Promise.all([desktop.stop(), catalogue.stop(), remote.stop()]));
     const workspace = await settleIn(desktop);
     await defineCrm(agentIn(desktop, workspace), "http://127.0.0.1:1");
+    await desktop.driver.invoke("local_space", { slug: "other" });
+    await defineCrm(agentIn(desktop, "other"), "http://127.0.0.1:1");
+    await restart(desktop);
+    const before = [filesOf(desktop, "w_other"), await defaultHolds(desktop)];
 
     const all = cases(workspace, remote.url);
-    assert.deepEqual(all.map(([name]) => name).sort(), commandNames().sort());
+    assert.deepEqual([...new Set(all.map(([name]) => name))].sort(), commandNames().sort());
     for (const [name, args, expected] of all) {
         const outcome = await desktop.driver.invoke(name, args)
             .then(JSON.stringify, (error) => `refused: ${error.message}`);
         assert.match(outcome, expected, `${name} gave ${outcome}`);
     }
+    await restart(desktop);
+    assert.deepEqual([filesOf(desktop, "w_other"), await defaultHolds(desktop)], before);
 });

@@ -111,6 +111,30 @@ TEST_F(LocalCompanion, HasItsLaneChosenAndItsSessionForgottenFromTheWindow) {
     EXPECT_EQ(status()["shared_sites"], Json::array());
 }
 
+TEST_F(LocalCompanion, SharesWithTheWorkspaceThatTheWindowShows) {
+    const auto post = [&](const char* path, const Json& body) {
+        return server.send("POST", path, kServiceToken, json_text(body)).body;
+    };
+    for (const char* slug : {"north", "south"}) {
+        post("/local/spaces", {{"slug", slug}});
+        Agent agent(server, "", slug);
+        define_connector(agent, "shop", connector_spec(kNobodysAddress, R"({"auth":{"kind":"session"}})"));
+    }
+    const auto has_session = [&](const char* slug) {
+        return Agent(server, "", slug).call("connector_authenticate", {{"connector", "shop"}})["session_shared"] ==
+               true;
+    };
+    Companion browser(server.url(""));
+    post("/local/spaces/shown", {{"workspace", "elsewhere"}});
+    browser.share(kNobodysAddress, {{"sid", "1"}});
+    post("/local/spaces/shown", {{"workspace", "north"}});
+    browser.share(kNobodysAddress, {{"sid", "2"}});
+    EXPECT_TRUE(eventually([&] { return has_session("north"); }));
+    EXPECT_FALSE(has_session("south"));
+    EXPECT_THAT(post("/local/companion", {{"action", "forget"}, {"connector", "shop"}, {"workspace", "north"}}),
+                HasSubstr(R"("erased":true)"));
+}
+
 TEST_F(LocalCompanion, ReportsItsListedActions) {
     Companion browser(server.url(""));
     browser.tell({{"t", "track"}, {"action", "unlisted"}});

@@ -87,6 +87,36 @@ TEST_F(SearchByMeaning, IsInstalledFollowsEveryWriteAndIsRemoved) {
     EXPECT_EQ(stop(SIGTERM), 0);
 }
 
+TEST_F(SearchByMeaning, IsInstalledOnceForAllWorkspaces) {
+    for (const char* slug : {"north", "south"})
+        server->send("POST", "/local/spaces", kServiceToken, json_text({{"slug", slug}}));
+    const auto has_passages = [&](const char* slug) {
+        return eventually([&] {
+            const Json status = Agent(*server, "", slug).call("extension_meaning_status", Json::object());
+            return status["installed"] == true && status["passages"] == 1;
+        });
+    };
+    ASSERT_EQ(act("install?workspace=north").status, 200);
+    ASSERT_TRUE(eventually([&] { return extension()["state"] == "installed"; })) << extension();
+    for (const char* slug : {"north", "south"}) {
+        Agent agent(*server, "", slug);
+        agent.call("table_define", parse_json(R"({"name":"notes","primary_key":["id"],
+                                                  "columns":[{"name":"id"},{"name":"body"}]})")
+                                       .value());
+        agent.call("table_upsert", parse_json(R"({"table":"notes","key_columns":["id"],
+                                                  "rows":[{"id":"a","body":"a lower price"}]})")
+                                       .value());
+        agent.call("extension_meaning_define", {{"table", "notes"}, {"text_column", "body"}});
+        EXPECT_TRUE(has_passages(slug)) << slug;
+    }
+
+    // Each finds its index again, whichever workspace the person had open.
+    EXPECT_EQ(act("remove?workspace=south").status, 200);
+    EXPECT_EQ(act("install?workspace=north").status, 200);
+    EXPECT_TRUE(has_passages("north"));
+    EXPECT_TRUE(has_passages("south"));
+}
+
 TEST_F(SearchByMeaning, LosesNoRowToAStopOrACrash) {
     install_and_define();
     call("sql_execute", R"({"sql":"INSERT INTO notes(id,body) WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 )"

@@ -77,7 +77,7 @@ TEST_F(RemoteServers, TheCatalogueIsCopiedFromTheVendorForFirstPagesOnly) {
     EXPECT_EQ(browser.send({.url = vendor.url("/catalog/mcp"), .headers = {{"if-none-match", tag}}}).status, 304);
 }
 
-TEST_F(RemoteServers, RightsCountInTheWorkspaceThatARouteWorksIn) {
+TEST_F(RemoteServers, RightsCountInTheWorkspaceThatARequestNames) {
     const auto grant = [&](const char* workspace, const char* person, const char* rights) {
         ASSERT_EQ(server
                       .send("PUT", fmt::format("/admin/people/{}", person), kAdminToken,
@@ -100,9 +100,41 @@ TEST_F(RemoteServers, RightsCountInTheWorkspaceThatARouteWorksIn) {
         }
         return text;
     };
-    EXPECT_EQ(statuses("north", "bo@example.com"), "200 200 403 403 403 ");
-    EXPECT_EQ(statuses("north", "ana@example.com"), "403 403 200 200 200 ");
+    EXPECT_EQ(statuses("north", "bo@example.com"), "200 200 200 200 200 ");
+    EXPECT_EQ(statuses("north", "ana@example.com"), "403 403 403 403 403 ");
     EXPECT_EQ(statuses("default", "cy@example.com"), "200 403 200 403 403 ");
+}
+
+TEST_F(RemoteServers, AWorkspaceHasItsOwnAndCanRemoveThoseFromBefore) {
+    remote.require_sign_in();
+    sign_in(server);
+    const auto connect = [&](const Json& workspace) {
+        const auto back = way_back(post("oauth/start", workspace));
+        EXPECT_THAT(browser.send({.url = back}).body, HasSubstr("You're connected"));
+    };
+    const auto states = [&](const std::string& workspace) {
+        std::string text;
+        const Json answer = get("/local/mcp/connections?workspace=" + workspace);
+        for (const auto& entry : answer["connections"])
+            text += text_or_empty(entry["state"]) + " ";
+        return text;
+    };
+    const Json north = {{"workspace", "north"}};
+    for (const char* slug : {"north", "south"})
+        server.send("POST", "/local/spaces", kServiceToken, json_text({{"slug", slug}}));
+
+    connect(Json::object());
+    EXPECT_EQ(post("probe", north)["signed_in"], false);
+    EXPECT_EQ(states("north") + "| " + states(""), "elsewhere | connected ");
+    connect(north);
+    EXPECT_EQ(post("bring_in", {{"workspace", "north"}, {"tool", "list_items"}})["rows_written"], 2);
+    EXPECT_EQ(states("north") + "| " + states("south"), "connected | elsewhere ");
+    EXPECT_EQ(post("disconnect", north)["disconnected"], true);
+    EXPECT_EQ(states(""), "connected ");
+    EXPECT_EQ(states("north"), "disconnected elsewhere ");
+    EXPECT_EQ(post("disconnect", north)["disconnected"], true);
+    EXPECT_EQ(states("north") + "| " + states("south"), "disconnected | ");
+    EXPECT_THAT(post("tools", {{"workspace", "nowhere"}})["error"], "there is no workspace 'nowhere' on this machine");
 }
 
 TEST_F(RemoteServers, RoutesRefuseInTheirOwnWays) {

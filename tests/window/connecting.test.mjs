@@ -4,9 +4,9 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 
 import { gate } from "../support/js/peer.mjs";
-import { CONNECTORS, SERVERS } from "./support/sample.mjs";
+import { CONNECTORS, FINANCE, NORTHWIND, SERVERS } from "./support/sample.mjs";
 import { answered, failing, pass, scriptedWindow } from "./support/scripted-host.mjs";
-import { button, focusedName, goTo, press, reads, sees, typeServerAddress } from "./support/steps.mjs";
+import { button, focusedName, fromSwitcher, goTo, press, reads, sees, typeServerAddress } from "./support/steps.mjs";
 
 const withWindow = await scriptedWindow();
 
@@ -103,6 +103,25 @@ test("a kept sign-in connects without the browser, unless the person asks to sig
         await reads(page, "#toast", "What changed: new: a, b · changed: c. Reads resume.");
         await press(page, "Sign in again");
         assert.deepEqual(await host.waitForCalls("open_url"), [{ url: "https://id.example/go" }]);
+    });
+});
+
+test("each workspace has its own servers, and leaving it ends the attempt to connect one", () => {
+    const elsewhere = [{ ...SERVERS[0], state: "elsewhere" }];
+    const mcp_connections = ({ workspace }) => ({ connections: workspace === "finance" ? elsewhere : [] });
+    const setup = { workspaces: [NORTHWIND, FINANCE], replies: { ...SIGN_IN, mcp_connections } };
+    return withWindow(setup, async (page, host) => {
+        await press(page, "Open");
+        await goTo(page, "connectors");
+        await press(page, "Connect Stripe");
+        await reads(page, "#srv-panel-state", "Waiting for you to sign in at Stripe…");
+        await fromSwitcher(page, "Finance");
+        await sees(page, "Notion was connected outside your workspaces");
+        assert.equal(await page.isVisible("#srv-panel"), false);
+        await press(page, "Connect here");
+        await host.waitForCalls("mcp_oauth_start", 2);
+        assert.deepEqual(host.calls("mcp_oauth_start").map(({ workspace }) => workspace), ["northwind", "finance"]);
+        assert.deepEqual(host.calls("show_workspace").map(({ workspace }) => workspace), ["northwind", "finance"]);
     });
 });
 

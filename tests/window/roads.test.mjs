@@ -116,6 +116,7 @@ test("what an agent built shows on Data, with how it hangs together", (t) =>
         await page.keyboard.press("Escape");
         await press(page, "Back up now");
         await reads(page, "#toast", /^Backup written: manual-/);
+        await reads(page, "#backup-state", /^Last backup: /);
     }));
 
 test("without the vendor's service, the window opens the workspace and shows its data", (t) =>
@@ -132,8 +133,8 @@ test("without the vendor's service, the window opens the workspace and shows its
 
 test("a company server is connected by its token, which agents then use, and disconnected", async (t) => {
     const remote = await started(t, startMcpServer({ token: "the-right-token" }));
-    await inShell(t, { name: "connectors" }, async (page, { desktop }) => {
-        const listTools = () => agentIn(desktop, "")("connector_mcp_tools", { connector: "mcp_s127_0_0_1" });
+    await inShell(t, { name: "connectors" }, async (page, { desktop, agent, slug }) => {
+        const listTools = () => agent("connector_mcp_tools", { connector: "mcp_s127_0_0_1" });
         await typeServerAddress(page, remote.url);
         await page.fill("#srv-token", "a-wrong-token");
         await page.keyboard.press("Enter");
@@ -143,7 +144,7 @@ test("a company server is connected by its token, which agents then use, and dis
         await reads(page, "#srv-panel-state", /^Connected to 127\.0\.0\.1/);
         assert.equal(await page.inputValue("#srv-token"), "");
         assert.equal((await listTools()).count, 3);
-        assert.equal((await desktop.driver.invoke("mcp_review", { url: remote.url })).count, 3);
+        assert.equal((await desktop.driver.invoke("mcp_review", { workspace: slug, url: remote.url })).count, 3);
         await screenshot(page, "window/real-server");
 
         const card = page.locator("#cx-grid > :first-child");

@@ -33,6 +33,11 @@ Json connect_browser(App& app, JsonView arguments) {
             {"copied", copied},   {"shown", shown},          {"opened", opened}};
 }
 
+// What the companion shares goes to the workspace that the window shows.
+Json show_workspace(App& app, JsonView arguments) {
+    return app.engine.local("POST", "/local/spaces/shown", members_of(arguments, {"workspace"}));
+}
+
 Json favicon(App& app, JsonView arguments) {
     const auto host = arguments.text("host");
     if (!RE2::FullMatch(host, "[A-Za-z0-9.-]{0,100}")) throw Error("bad host");
@@ -45,6 +50,7 @@ Commands browser_commands() {
     return {
         {"browsers", {}, browsers},
         {"connect_browser", {{"id", Parameter::text}}, connect_browser},
+        {"show_workspace", {{"workspace", Parameter::text}}, show_workspace},
         {"favicon", {{"host", Parameter::text}}, favicon},
     };
 }

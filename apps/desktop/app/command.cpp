@@ -1,6 +1,7 @@
 #include "app/command.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include "base/error.h"
 #include "base/text.h"
@@ -45,6 +46,13 @@ std::optional<std::string_view> fault_of(const Parameter& parameter, const Json&
 }
 
 }  // namespace
+
+std::string in_workspace(std::string_view route, JsonView arguments) {
+    const auto slug = arguments.text("workspace");
+    // It needs no escaping in the request line.
+    if (!RE2::FullMatch(slug, "[a-z0-9-]{0,41}")) throw Error("bad workspace");
+    return fmt::format("{}?workspace={}", route, slug);
+}
 
 Json members_of(JsonView arguments, std::initializer_list<const char*> keys) {
     auto members = Json::object();

@@ -39,6 +39,9 @@ Commands company_server_commands();
 Commands browser_commands();
 Commands link_commands();
 
+// The route with the workspace of the arguments, by its slug, as its query.
+std::string in_workspace(std::string_view route, JsonView arguments);
+
 // An object of these arguments, in this order, with null for those that are absent.
 Json members_of(JsonView arguments, std::initializer_list<const char*> keys);
 

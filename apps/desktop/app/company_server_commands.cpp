@@ -22,7 +22,7 @@ Json mcp_catalog(App& app, JsonView arguments) {
 }
 
 Json post_url(App& app, std::string_view route, JsonView arguments) {
-    return app.engine.local("POST", route, members_of(arguments, {"url"}));
+    return app.engine.local("POST", route, members_of(arguments, {"workspace", "url"}));
 }
 
 Json mcp_probe(App& app, JsonView arguments) { return post_url(app, "/local/mcp/probe", arguments); }
@@ -42,24 +42,28 @@ Json mcp_oauth_start(App& app, JsonView arguments) {
 Json mcp_server(App& app, JsonView arguments) {
     const auto action = arguments.text("action");
     if (action != "tools" && action != "keep" && action != "bring_in") throw Error("unknown action");
-    return app.engine.local("POST", "/local/mcp/" + action, members_of(arguments, {"url", "token", "tool"}));
+    return app.engine.local("POST", "/local/mcp/" + action,
+                            members_of(arguments, {"workspace", "url", "token", "tool"}));
 }
 
-Json mcp_connections(App& app, JsonView) { return app.engine.local("GET", "/local/mcp/connections"); }
+Json mcp_connections(App& app, JsonView arguments) {
+    return app.engine.local("GET", in_workspace("/local/mcp/connections", arguments));
+}
 
 }  // namespace
 
 Commands company_server_commands() {
     using enum Parameter::Kind;
-    constexpr Parameter url{"url", text};
+    constexpr Parameter workspace{"workspace", optional_text}, url{"url", text};
+    constexpr Parameter token{"token", optional_text}, tool{"tool", optional_text};
     return {
         {"mcp_catalog", {{"q", text}, {"cursor", text}}, mcp_catalog},
-        {"mcp_probe", {url}, mcp_probe},
-        {"mcp_oauth_start", {url}, mcp_oauth_start},
-        {"mcp_review", {url}, mcp_review},
-        {"mcp_disconnect", {url}, mcp_disconnect},
-        {"mcp_server", {{"action", text}, url, {"token", optional_text}, {"tool", optional_text}}, mcp_server},
-        {"mcp_connections", {}, mcp_connections},
+        {"mcp_probe", {workspace, url}, mcp_probe},
+        {"mcp_oauth_start", {workspace, url}, mcp_oauth_start},
+        {"mcp_review", {workspace, url}, mcp_review},
+        {"mcp_disconnect", {workspace, url}, mcp_disconnect},
+        {"mcp_server", {{"action", text}, workspace, url, token, tool}, mcp_server},
+        {"mcp_connections", {workspace}, mcp_connections},
     };
 }
 

@@ -23,16 +23,11 @@ struct Rule {
     }
 };
 
-const Rule kWorkspace{"[a-z0-9-]{0,41}", "bad workspace"};
 const Rule kPart{"rows|tables|extras|status|columns|connectors", "unknown part"};
 const Rule kTable{"[a-z0-9_]{0,64}", "bad table name"};
 const Rule kConnectionAction{"save|check|delete|default|schedule|schedule_enable", "bad action"};
 const Rule kExtensionAction{"list|install|cancel|remove", "unknown action"};
 const Rule kExtension{"[A-Za-z0-9_]+", "unknown extension"};
-
-std::string in_workspace(std::string_view route, JsonView arguments) {
-    return fmt::format("{}?workspace={}", route, kWorkspace(arguments.text("workspace")));
-}
 
 // The account service does not know the sign-in, and gives no sentence with its 401. One with a sentence comes from the
 // server itself, which tells the same in the account's status.
@@ -69,8 +64,9 @@ Json local_space(App& app, JsonView arguments) {
     return app.engine.local("POST", "/local/spaces", members_of(arguments, {"slug"}));
 }
 
-Json backup_now(App& app, JsonView) {
-    return "Backup written: " + text_or_empty(member(app.engine.local("POST", "/local/backup"), "backup"));
+Json backup_now(App& app, JsonView arguments) {
+    const auto answer = app.engine.local("POST", in_workspace("/local/backup", arguments));
+    return "Backup written: " + text_or_empty(member(answer, "backup"));
 }
 
 Json connectors_state(App& app, JsonView arguments) {
@@ -93,7 +89,8 @@ Json connection_action(App& app, JsonView arguments) {
 Json extensions(App& app, JsonView arguments) {
     const auto action = kExtensionAction(arguments.text("action"));
     if (action == "list") return app.engine.local("GET", "/local/extensions");
-    return app.engine.local("POST", fmt::format("/local/extensions/{}/{}", kExtension(arguments.text("id")), action));
+    const auto route = fmt::format("/local/extensions/{}/{}", kExtension(arguments.text("id")), action);
+    return app.engine.local("POST", in_workspace(route, arguments));
 }
 
 Json track_event(App& app, JsonView arguments) {
@@ -111,11 +108,11 @@ Commands data_commands() {
         {"overview", {workspace}, overview},
         {"data_part", {{"part", text}, workspace, {"table", optional_text}}, data_part},
         {"local_space", {{"slug", text}}, local_space},
-        {"backup_now", {}, backup_now},
+        {"backup_now", {workspace}, backup_now},
         {"connectors_state", {workspace}, connectors_state},
         {"connector_secrets", {workspace, {"connector", text}, {"values", json}}, connector_secrets},
         {"connection_action", {workspace, {"body", json}}, connection_action},
-        {"extensions", {{"action", text}, {"id", optional_text}}, extensions},
+        {"extensions", {{"action", text}, {"id", optional_text}, workspace}, extensions},
         {"track_event", {{"action", text}, {"outcome", text}}, track_event},
     };
 }

@@ -3,11 +3,14 @@
 import { Answers } from "./answers.js";
 import { ask, errorText, invoke, toast, toastError, track } from "./frame.js";
 import { listOf } from "./lists.js";
-import { account, announce, current, feed, lock } from "./model.js";
+import { account, announce, current, feed, isOnline, listen, lock } from "./model.js";
+import { view } from "./state.js";
 import { dataCache, keepCacheOffDisk } from "./storage.js";
 
 const states = new Answers();
 const lists = new Answers();
+
+let toldWorkspace = null;  // the one that the engine takes for shown
 
 function takeState(reply) {
     if (!reply) return;
@@ -69,6 +72,17 @@ export function switchWorkspace(slug) {
     track("workspace_switched");
     feed({ type: "switch", slug });
 }
+
+// The sign-ins that the browser's companion shares go to the workspace that shows. An engine that does not answer is
+// told at a later poll.
+async function tellWorkspace() {
+    const { workspace } = view(current.state);
+    if (!workspace || workspace === toldWorkspace || isOnline()) return;
+    toldWorkspace = workspace;
+    await invoke("show_workspace", { workspace }).catch(() => (toldWorkspace = null));
+}
+
+for (const topic of ["routed", "polled"]) listen(topic, tellWorkspace);
 
 export const workspaceName = (row) => row.name || row.slug;
 

@@ -61,12 +61,13 @@ function bringUp(name) {
 }
 
 function route() {
-    const name = wantedScreen();
     const { workspace } = view(current.state);
-    const isNewScreen = name !== current.screen;
     const isNewWorkspace = workspace !== routedWorkspace;
     routedWorkspace = workspace;
+    // Before the screen is decided, which asks for what belongs to the new workspace.
     if (isNewWorkspace) leaveWorkspace();
+    const name = wantedScreen();
+    const isNewScreen = name !== current.screen;
     if (isNewScreen) bringUp(name);
     if (isNewScreen || (isNewWorkspace && name === "shell")) SCREENS[name].enter?.();
     SCREENS[name].update?.();

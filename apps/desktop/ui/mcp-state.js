@@ -5,8 +5,13 @@ export const POLL_MS = 2000;
 export const POLL_MAX_MS = 600000;
 export const BANNER_NONE_CHECKED = "No server is checked by Tavro yet.";
 export const EMPTY = "No server found. Paste its address instead.";
-export const STATES = ["connected", "needs_sign_in", "disconnected", "tools_changed", "unreachable"];
-export const MENU_LABEL = { signin: "Sign in again", disconnect: "Disconnect", review: "Review tools" };
+export const STATES = ["connected", "needs_sign_in", "disconnected", "tools_changed", "unreachable", "elsewhere"];
+export const MENU_LABEL = {
+    signin: "Sign in again",
+    disconnect: "Disconnect",
+    review: "Review tools",
+    connect: "Connect here",
+};
 
 const NAME_MAX = 80;
 const ADDRESS_MAX = 4000;
@@ -181,6 +186,12 @@ const ROWS = {
         text: "Unreachable",
         detail: lastSuccess ? `Last success ${lastSuccess}` : "No successful read yet.",
         menu: ["disconnect"],
+    }),
+    elsewhere: (name) => ({
+        tone: "warn",
+        text: "Connected before",
+        detail: `${name} was connected outside your workspaces, so its data is not in this one.`,
+        menu: ["connect", "disconnect"],
     }),
 };
 

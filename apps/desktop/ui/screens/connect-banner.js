@@ -1,7 +1,8 @@
-// Connects one company server at a time, and tells how it goes in the banner at the foot of the window.
+// Connects the open workspace to one company server at a time, and tells how it goes in the banner at the foot of the
+// window.
 
 import { Answers, sleep } from "../answers.js";
-import { ask, byId, errorText, onClick, onEnter, setShown, setText, toast, track } from "../frame.js";
+import { ask, askWorkspace, byId, errorText, onClick, onEnter, setShown, setText, toast, track } from "../frame.js";
 import { displayName, idle, openable, POLL_MAX_MS, POLL_MS, reduce, shouldPoll } from "../mcp-state.js";
 import { announce, listen } from "../model.js";
 import { refocus } from "../redraw.js";
@@ -19,7 +20,7 @@ const answers = new Answers();  // those of the attempt under way
 let flow = idle();
 let opener = null;
 
-const send = (name, args) => answers.hold(ask(name, args));
+const send = (name, args) => answers.hold(askWorkspace(name, args));
 const cut = (text) => String(text ?? "").slice(0, DETAIL_MAX);
 const shownStep = () => (flow.verifying ? "probing" : flow.step);
 
@@ -70,7 +71,7 @@ function fail(why, error) {
 async function readTools({ token = null, keep = false }) {
     const args = { url: flow.server.url, token, tool: null };
     await send("mcp_server", { action: "tools", ...args });
-    const keeping = keep ? ask("mcp_server", { action: "keep", ...args }) : Promise.resolve();
+    const keeping = keep ? askWorkspace("mcp_server", { action: "keep", ...args }) : Promise.resolve();
     await answers.hold(keeping.then(loadServers));
 }
 
@@ -112,7 +113,7 @@ async function startSignIn() {
         if (answer?.needs_setup) return fail("setup", answer.error);
         const url = answer?.authorization_url;
         if (!openable(url)) throw new Error("bad address");
-        await send("open_url", { url });
+        await answers.hold(ask("open_url", { url }));
         advance({ type: "started", url, now: Date.now() });
     } catch (error) {
         return fail("down", error);
@@ -177,7 +178,7 @@ banner.addEventListener("keydown", (event) => {
     event.stopPropagation();
     cancel();
 });
-listen("forget", cancel);
+listen("leave", cancel);
 
 // The pages and the toast keep clear of the banner, whose height depends on its texts.
 new ResizeObserver(() => {

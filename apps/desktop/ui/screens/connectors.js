@@ -150,6 +150,6 @@ listen("page", () => {
 listen("retry", load);
 listen("servers", drawServers);
 listen("connectors", drawConnectors);
-listen("forget", () => byId("cx-grid").replaceChildren());
+listen("leave", () => byId("cx-grid").replaceChildren());
 // An agent may have made a connector while the person was in another window.
 window.addEventListener("focus", () => isShown("connectors") && loadConnectors());

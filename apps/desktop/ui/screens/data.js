@@ -3,7 +3,7 @@
 import { fewOf } from "../dom.js";
 import { act, ask, askClaude, busy, byId, el, onClick, setShown, setText, track } from "../frame.js";
 import { listOf } from "../lists.js";
-import { isShown, listen } from "../model.js";
+import { isShown, listen, openWorkspace } from "../model.js";
 import { backupTime, problemParts } from "../text.js";
 import { button } from "../widgets/buttons.js";
 import { mutedLine, noticeRow } from "../widgets/cards.js";
@@ -160,7 +160,7 @@ function openClicked(event) {
 }
 
 async function backUp() {
-    const answer = await ask("backup_now");
+    const answer = await ask("backup_now", { workspace: openWorkspace().slug });
     if (isShown("data")) loadData({ forced: true });
     return answer;
 }

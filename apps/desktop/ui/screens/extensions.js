@@ -3,7 +3,7 @@
 import { Answers } from "../answers.js";
 import { ask, busy, byId, el, setText, toast, toastError, track } from "../frame.js";
 import { listOf } from "../lists.js";
-import { isShown, listen } from "../model.js";
+import { isShown, listen, openWorkspace } from "../model.js";
 import { button } from "../widgets/buttons.js";
 import {
     card, iconTile, mutedLine, noticeRow, optionsButton, roundButton, stateLine, waitingButton,
@@ -44,7 +44,7 @@ function noteState({ id, name, state, available }) {
 
 // Every action answers with the whole list.
 function send(action, id) {
-    return answers.newest(ask("extensions", { action, id }), (answer) => {
+    return answers.newest(ask("extensions", { action, id, workspace: openWorkspace().slug }), (answer) => {
         extensions = listOf(answer?.extensions);
     });
 }

@@ -46,7 +46,7 @@ onClick("b-tools-skip", () => finish("tools_step_skip"));
 onClick("b-tools-done", () => finish("tools_step_continue"));
 onClick("b-onb-quit", () => finish("tools_step_quit"));
 listen("servers", update);
-listen("forget", () => {
+listen("leave", () => {
     if (state !== "none") state = "unknown";
     byId("tools-grid").replaceChildren();
 });

@@ -1,6 +1,6 @@
 // The cards of company servers, for the Connectors page and the onboarding screen.
 
-import { act, ask, dotted, el, track } from "../frame.js";
+import { act, askWorkspace, dotted, el, track } from "../frame.js";
 import { listOf } from "../lists.js";
 import { displayName, FEATURED, MENU_LABEL } from "../mcp-state.js";
 import { agreed } from "../visible.js";
@@ -17,14 +17,14 @@ function disconnect(event, server) {
     const question = `Disconnect ${displayName(server)}? Nothing more comes in until somebody signs in again.`;
     if (!agreed(question)) return;
     async function send() {
-        await ask("mcp_disconnect", { url: server.url }).finally(loadServers);
+        await askWorkspace("mcp_disconnect", { url: server.url }).finally(loadServers);
         return "Disconnected. The data already brought in stays.";
     }
     act(send, "mcp_disconnect")(event);
 }
 
 async function reviewTools({ url }) {
-    const answer = await ask("mcp_review", { url }).finally(loadServers);
+    const answer = await askWorkspace("mcp_review", { url }).finally(loadServers);
     const parts = ["new", "removed", "changed"].map((kind) => {
         const names = listOf(answer?.difference?.[kind]);
         return names.length > 0 && `${kind}: ${names.join(", ")}`;
@@ -45,6 +45,7 @@ function troubleLines({ server, row, connecting }) {
     return [
         stateLine(row.detail || row.text, "warn"),
         row.menu.includes("signin") && button(MENU_LABEL.signin, () => signInAgain(server), small),
+        row.menu.includes("connect") && button(MENU_LABEL.connect, () => connectServer(server), small),
         row.menu.includes("review") && button(MENU_LABEL.review, review, small),
     ];
 }

@@ -1,7 +1,7 @@
-// The company servers that this installation is connected to.
+// The company servers that the open workspace is connected to.
 
 import { Answers } from "../answers.js";
-import { ask, track } from "../frame.js";
+import { askWorkspace, track } from "../frame.js";
 import { listOf } from "../lists.js";
 import { connectionRow } from "../mcp-state.js";
 import { announce, isOnline, listen } from "../model.js";
@@ -37,7 +37,7 @@ function inLocalTime({ last_read_at: read, last_ok_at: success, ...connection })
 
 // After a failure, what was known stays. Online no company server can be connected.
 export function loadServers() {
-    const asking = isOnline() ? Promise.resolve({}) : answerOrWarning("servers", ask("mcp_connections"));
+    const asking = isOnline() ? Promise.resolve({}) : answerOrWarning("servers", askWorkspace("mcp_connections"));
     return answers.newest(asking, (answer) => {
         if (!answer) return announce("servers");
         areKnown = true;
@@ -48,7 +48,7 @@ export function loadServers() {
     });
 }
 
-listen("forget", () => {
+listen("leave", () => {
     byAddress = new Map();
     areKnown = false;
 });

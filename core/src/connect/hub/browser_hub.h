@@ -45,7 +45,8 @@ class BrowserHub {
     explicit BrowserHub(Hooks hooks) : BrowserHub(std::move(hooks), Limits()) {}
     BrowserHub(Hooks hooks, Limits limits) : limits(limits), learn_sessions(limits.status), hooks_(std::move(hooks)) {}
 
-    // Makes an accepted socket the person's companion, in place of the one that they had. The hub must outlive it.
+    // Makes an accepted socket the person's companion, in place of the one that they had. The workspace goes to
+    // `Hooks::shared` as it is. The hub must outlive the socket.
     net::WebSocket::Options companion_socket(std::string person, std::string workspace);
 
     // Here and in `ask` an empty person stands for the only one who is connected.

@@ -18,7 +18,6 @@ constexpr std::string_view kPaths[] = {"/mcp", "/health", "/oauth/mcp/callback"}
 constexpr std::string_view kRequestHeaders[] = {"accept", "content-type", "mcp-session-id", "x-tavro-client",
                                                 "mcp-protocol-version"};
 constexpr std::string_view kAnswerHeaders[] = {"content-type", "mcp-session-id"};
-constexpr std::size_t kLongestWorkspace = 41;
 constexpr std::size_t kLargestAnswer = 256 * 1024 * 1024;
 
 bool is_control(unsigned char c) { return c < 0x20 || c == 0x7f; }
@@ -28,21 +27,18 @@ bool is_allowed(std::string_view method, std::string_view path) {
            std::ranges::none_of(path, [](char c) { return is_control(c) || c == ' '; });
 }
 
-bool is_workspace_slug(std::string_view text) {
-    return !text.empty() && text.size() <= kLongestWorkspace &&
-           text.find_first_not_of("0123456789abcdefghijklmnopqrstuvwxyz-") == text.npos;
-}
-
 // Absent when a value holds a control character: a line break in it would begin a header of the sender's choice.
 std::optional<net::Headers> request_headers(JsonView frame, const LocalServer& local) {
     auto headers = local.authorization();
+    // Whatever it names is judged by the server: without the header the request would reach the default workspace.
+    const auto workspace = frame.text("workspace");
+    if (std::ranges::any_of(workspace, is_control)) return std::nullopt;
+    if (!workspace.empty()) headers.add("x-tavro-local-workspace", workspace);
     for (const auto& [name, value] : frame.object("headers").items()) {
         if (!value.is_string() || !std::ranges::count(kRequestHeaders, ascii_lower(name))) continue;
         if (std::ranges::any_of(value.text(), is_control)) return std::nullopt;
         headers.add(name, value);
     }
-    if (const auto slug = frame.text("workspace"); is_workspace_slug(slug))
-        headers.add("x-tavro-local-workspace", slug);
     return headers;
 }
 

@@ -9,8 +9,8 @@ Json McpDirectory::search(std::string_view words, const std::optional<std::strin
     return search_mcp_catalog(store_, words, cursor.value_or(""));
 }
 
-std::string McpDirectory::kind_of(const std::string& address, bool force) {
-    return probe_mcp_server({http_, stop_}, notes_, store_, address, force).kind;
+std::string McpDirectory::kind_of(const std::string& address) {
+    return probe_mcp_server({http_, stop_}, notes_, store_, address).kind;
 }
 
 }  // namespace tavro

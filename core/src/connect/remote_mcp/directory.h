@@ -22,7 +22,7 @@ class McpDirectory {
     Json search(std::string_view words, const std::optional<std::string>& cursor);
 
     // The kind that `probe_mcp_server` finds.
-    std::string kind_of(const std::string& address, bool force = false);
+    std::string kind_of(const std::string& address);
 
   private:
     net::HttpClient& http_;

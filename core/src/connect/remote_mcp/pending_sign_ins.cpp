@@ -28,10 +28,14 @@ void save_mcp_oauth_state(Store& store, std::string_view state_hash, const McpOA
     });
 }
 
+bool knows_mcp_oauth_state(Store& store, std::string_view state_hash) {
+    return store_reader(store)->count("SELECT count(*) FROM _tavro_mcp_oauth_states WHERE state_hash=?", state_hash) >
+           0;
+}
+
 std::optional<McpOAuthState> take_mcp_oauth_state(Store& store, std::string_view state_hash) {
     // Anybody may send a state, so an unknown one must not keep the writer busy.
-    if (store_reader(store)->count("SELECT 1 FROM _tavro_mcp_oauth_states WHERE state_hash=?", state_hash) == 0)
-        return std::nullopt;
+    if (!knows_mcp_oauth_state(store, state_hash)) return std::nullopt;
     return with_writer(store, "system", [&](db::Connection& db) {
         std::optional<McpOAuthState> pending;
         for (auto& row : db.query("DELETE FROM _tavro_mcp_oauth_states WHERE state_hash=? RETURNING url, verifier, "

@@ -26,6 +26,7 @@ struct McpOAuthState {
 
 // Also removes the sign-ins that have expired, unless they still tell against the stored client.
 void save_mcp_oauth_state(Store& store, std::string_view state_hash, const McpOAuthState& pending);
+bool knows_mcp_oauth_state(Store& store, std::string_view state_hash);
 // Gives it once only, expired or not.
 std::optional<McpOAuthState> take_mcp_oauth_state(Store& store, std::string_view state_hash);
 

@@ -146,6 +146,13 @@ bool mcp_signed_in(TokenCache& tokens, Store& store, std::string_view address) {
            is_connected(tokens, connection_key(store, *connection), connection->spec(), connection->secrets);
 }
 
+bool is_mcp_server_in_use(Store& store, std::string_view address) {
+    auto db = store_reader(store);
+    const auto connector = find_mcp_connector(*db, address);
+    return connector && (signs_in_from_window(connector->spec) || is_kept(*db, *connector)) &&
+           member(McpState(*db, connector->name, kDefaultConnection).record(), "state") != "disconnected";
+}
+
 Caller local_owner(Store& store) {
     return {store, {.email = std::string(kLocalOwner), .rights = {"read", "write", "schema"}}};
 }

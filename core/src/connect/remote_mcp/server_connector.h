@@ -43,6 +43,9 @@ void mcp_connector_from_sign_in(LiveConnectors& live, Store& store, const std::s
 std::string keep_mcp_server(LiveConnectors& live, Store& store, const std::string& address, const std::string& token,
                             std::stop_token cancel);
 
+// Whether a person has connected the server in this workspace, and not disconnected it since.
+bool is_mcp_server_in_use(Store& store, std::string_view address);
+
 // {connections: [{id, url, name, state, last_read_at, last_ok_at, sentence}]} of the connectors made in these two ways.
 // Needs `read`.
 Json mcp_connectors_overview(const Caller& caller);

@@ -9,6 +9,10 @@ namespace {
 
 constexpr std::size_t kLongestFailure = 200;
 
+std::string sign_in_key(std::string_view workspace, std::string_view address) {
+    return std::string(workspace).append(" ").append(mcp_server_of(address));
+}
+
 }  // namespace
 
 void ServerNotes::record_server_failure(std::string_view address, std::string_view text) {
@@ -20,12 +24,14 @@ std::string ServerNotes::last_server_failure(std::string_view address) const {
     return find(server_failures_, mcp_server_of(address)).value_or("");
 }
 
-void ServerNotes::record_sign_in_outcome(std::string_view address, std::optional<std::string> outcome) {
-    put(sign_in_outcomes_, mcp_server_of(address), std::move(outcome));
+void ServerNotes::record_sign_in_outcome(std::string_view workspace, std::string_view address,
+                                         std::optional<std::string> outcome) {
+    put(sign_in_outcomes_, sign_in_key(workspace, address), std::move(outcome));
 }
 
-std::optional<std::string> ServerNotes::last_sign_in_outcome(std::string_view address) const {
-    return find(sign_in_outcomes_, mcp_server_of(address));
+std::optional<std::string> ServerNotes::last_sign_in_outcome(std::string_view workspace,
+                                                             std::string_view address) const {
+    return find(sign_in_outcomes_, sign_in_key(workspace, address));
 }
 
 void ServerNotes::put(Texts& texts, const std::string& key, std::optional<std::string> text) {

@@ -17,8 +17,9 @@ class ServerNotes {
     std::string last_server_failure(std::string_view address) const;
 
     // None is recorded while a sign-in is under way.
-    void record_sign_in_outcome(std::string_view address, std::optional<std::string> outcome);
-    std::optional<std::string> last_sign_in_outcome(std::string_view address) const;
+    void record_sign_in_outcome(std::string_view workspace, std::string_view address,
+                                std::optional<std::string> outcome);
+    std::optional<std::string> last_sign_in_outcome(std::string_view workspace, std::string_view address) const;
 
   private:
     using Texts = std::map<std::string, std::string>;

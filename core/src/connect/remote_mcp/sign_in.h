@@ -42,6 +42,9 @@ class NeedsSetup : public Error {
 // the link must be signed in; it is null outside local mode.
 Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const std::string& address);
 
+// Whether the query of a browser's return belongs to a sign-in that began in this workspace. Never fails.
+bool is_mcp_sign_in_pending(Store& store, const net::FormFields& query);
+
 struct SignInEnd {
     net::Response page;
     std::string_view outcome;  // "ok", "cancelled", "refused" or "unreachable"

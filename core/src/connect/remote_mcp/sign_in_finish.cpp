@@ -46,8 +46,10 @@ std::optional<std::string> parameter(const net::FormFields& query, std::string_v
     return found == query.end() ? std::nullopt : std::optional(found->second);
 }
 
+std::string state_hash(const net::FormFields& query) { return hex(sha256(parameter(query, "state").value_or(""))); }
+
 std::optional<McpOAuthState> take_pending(Store& store, const net::FormFields& query) try {
-    return take_mcp_oauth_state(store, hex(sha256(parameter(query, "state").value_or(""))));
+    return take_mcp_oauth_state(store, state_hash(query));
 } catch (const Error& error) {
     spdlog::warn("a pending sign-in to an MCP server is not read: {}", error.what());
     return std::nullopt;
@@ -118,6 +120,13 @@ SignInEnd connect(const SignInServices& services, McpOAuthState& pending, const 
 
 }  // namespace
 
+bool is_mcp_sign_in_pending(Store& store, const net::FormFields& query) try {
+    return knows_mcp_oauth_state(store, state_hash(query));
+} catch (const Error& error) {
+    spdlog::warn("the pending sign-ins of {} are not read: {}", store.workspace(), error.what());
+    return false;
+}
+
 SignInEnd finish_mcp_sign_in(const SignInServices& services, const net::FormFields& query) {
     auto pending = take_pending(services.store, query);
     if (!pending)
@@ -125,7 +134,7 @@ SignInEnd finish_mcp_sign_in(const SignInServices& services, const net::FormFiel
     forget_unknown_client(services.store, pending->grant.issuer, grant_refusal(parameter(query, "error").value_or("")));
     auto end = connect(services, *pending, query);
     services.notes.record_server_failure(pending->url, end.reason);
-    services.notes.record_sign_in_outcome(pending->url, std::string(end.outcome));
+    services.notes.record_sign_in_outcome(services.store.workspace(), pending->url, std::string(end.outcome));
     return end;
 }
 

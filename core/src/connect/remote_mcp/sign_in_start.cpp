@@ -139,7 +139,7 @@ Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const 
     const AuthClient client(services.http, services.cancel);
     const auto meta = probe_mcp_server(client, services.notes, services.store, address);
     require_oauth(meta.kind);
-    services.notes.record_sign_in_outcome(address, std::nullopt);
+    services.notes.record_sign_in_outcome(services.store.workspace(), address, std::nullopt);
 
     const auto scopes = wanted_scopes(services.store, address, meta);
     const auto identity = client_identity(client, services, meta, scopes);

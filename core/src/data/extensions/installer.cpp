@@ -35,10 +35,13 @@ void check_files(const ExtensionEntry& entry, net::LocalAddresses local, const s
     }
 }
 
-// The person may have deleted the files, or brought the workspace to another machine without them.
+// The person may have deleted the files, brought the workspace to another machine without them, or made another
+// workspace the default one.
 ExtensionState true_state(Store& store, const ExtensionEntry& entry) {
     auto stored = extension_state(store, entry.id);
-    if (stored.state != kInstalled || has_extension_files(extensions_folder(store), entry)) return stored;
+    if (stored.state == kDownloading) return stored;
+    if (has_extension_files(extensions_folder(store), entry)) return {.state = std::string(kInstalled)};
+    if (stored.state != kInstalled) return stored;
     return {.state = std::string(kInstallFailed), .error = "Its files are missing. Install again."};
 }
 
@@ -189,14 +192,14 @@ void Installer::cancel_and_wait(const std::string& id) {
     download_ended_.wait_for(lock, kLongestWaitForDownload, [&] { return !downloads_.contains(id); });
 }
 
-void Installer::remove(Store& store, std::string_view id) {
+void Installer::remove(Store& store, std::string_view id, Store& open) {
     const auto& entry = catalogued(id);
     const std::lock_guard removing(removal_mutex_);
     cancel_and_wait(entry.id);
     // The row goes before the files, so that no failure leaves an extension that is installed without them.
     with_writer(store, "system", [&](db::Connection& db) { delete_extension_state(db, id); });
     remove_extension_files(extensions_folder(store), entry.id);
-    if (id == kMeaningExtension) indexers_.clear(store);
+    if (id == kMeaningExtension) indexers_.clear(open);
 }
 
 void recover_extensions_at_start(Store& store) {

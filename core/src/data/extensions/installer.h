@@ -18,7 +18,8 @@
 namespace tavro {
 
 // Installs and removes extensions. At most one download of an extension runs at a time, as a job; the pool of the jobs
-// must be stopped before this goes.
+// must be stopped before this goes. The files serve all workspaces of a server, and its default workspace, the `store`
+// of these functions, records them.
 class Installer {
   public:
     Installer(std::vector<ExtensionEntry> catalogue, JobRegistry& jobs, net::HttpClient& http, Indexers& indexers,
@@ -29,7 +30,7 @@ class Installer {
           indexers_(indexers),
           server_stop_(std::move(server_stop)) {}
 
-    // {"extensions": [...]}: each entry of the catalogue with its state in this workspace and its progress.
+    // {"extensions": [...]}: each entry of the catalogue with its state and its progress.
     Json status(Store& store) const;
 
     // Checks the entry, starts its download and returns. Does nothing for an extension that is installed.
@@ -38,8 +39,9 @@ class Installer {
     // Asks a download that runs to stop. It then ends as "not installed".
     void cancel(std::string_view id);
 
-    // Ends its download, if one runs, and deletes its files and what was computed with them.
-    void remove(Store& store, std::string_view id);
+    // Ends its download, if one runs, and deletes its files and what was computed with them in the open workspace.
+    // Others keep theirs, and use it again after the next install.
+    void remove(Store& store, std::string_view id, Store& open);
 
   private:
     struct Download;

@@ -37,22 +37,31 @@ bool Indexers::free_unused_vectors(std::chrono::steady_clock::duration unused) {
     return found;
 }
 
-void Indexers::clear(Store& store) {
-    of(store)->stop();
-    model_.release();
-    // The stopped indexer keeps its place until the index is empty, so that no search reads the vectors into a new one.
-    try {
-        with_writer(store, "system", reset_meaning);
-    } catch (const Error&) {
-        forget(store);
-        throw;
-    }
-    forget(store);
+Indexers::ByWorkspace Indexers::all() {
+    const std::lock_guard lock(mutex_);
+    return by_workspace_;
 }
 
-void Indexers::forget(const Store& store) {
-    const std::lock_guard lock(mutex_);
-    by_workspace_.erase(store.workspace());
+void Indexers::clear(Store& store) {
+    of(store);
+    const auto stopped = all();
+    for (const auto& [workspace, indexer] : stopped) indexer->stop();
+    model_.release();
+    const auto forget_stopped = [&] {
+        const std::lock_guard lock(mutex_);
+        for (const auto& [workspace, indexer] : stopped) by_workspace_.erase(workspace);
+    };
+    // The stopped indexer keeps its place until the index is empty, so that no search reads the vectors into a new one.
+    try {
+        with_writer(store, "system", [](db::Connection& db) {
+            reset_meaning(db);
+            meaning_reindex_all(db);
+        });
+    } catch (const Error&) {
+        forget_stopped();
+        throw;
+    }
+    forget_stopped();
 }
 
 }  // namespace tavro

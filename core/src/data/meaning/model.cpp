@@ -5,13 +5,20 @@
 
 namespace tavro {
 
-bool meaning_installed(Store& store) { return extension_state(store, kMeaningExtension).state == kInstalled; }
+namespace {
+std::filesystem::path model_folder(const Store& store) { return extensions_folder(store) / kMeaningExtension; }
+}  // namespace
+
+bool meaning_installed(const Store& store) {
+    std::error_code error;
+    return std::filesystem::exists(model_folder(store), error);
+}
 
 ModelSlot::Model ModelSlot::load(const Store& store) {
     const std::lock_guard lock(mutex_);
     if (model_) return model_;
     last_load_failed_ = true;
-    model_ = std::make_shared<embedding::Embedder>(extensions_folder(store) / kMeaningExtension);
+    model_ = std::make_shared<embedding::Embedder>(model_folder(store));
     last_load_failed_ = false;
     return model_;
 }

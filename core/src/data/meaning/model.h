@@ -18,9 +18,10 @@ class Embedder;
 inline constexpr std::string_view kMeaningExtension = "semantic_search";
 inline constexpr std::string_view kMeaningModelName = "paraphrase-multilingual-MiniLM-L12-v2";
 
-bool meaning_installed(Store& store);
+// Whether the model is there. All workspaces of a server share a data folder, and so the model's files.
+bool meaning_installed(const Store& store);
 
-// Holds the one loaded model of a server. All its workspaces share a data folder, and so the model's files.
+// Holds the one loaded model of a server.
 class ModelSlot {
   public:
     using Model = std::shared_ptr<const embedding::Embedder>;

@@ -8,8 +8,7 @@
 
 #include "store/store.h"
 
-// Which extensions a workspace has installed, and where their files lie. The installer writes this; the features that
-// extensions bring read it.
+// Which extensions a server has installed, as its default workspace records it, and where their files lie.
 namespace tavro {
 
 inline constexpr std::string_view kNotInstalled = "not_installed";

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "base/files.h"
 #include "base/text.h"
 #include "store/backups.h"
 #include "store/layout.h"
@@ -24,6 +25,30 @@ void warn_of_older_copies(const Store& store) {
     if (const auto backup = last_backup(store))
         spdlog::warn("workspace '{}' was missing and begins empty, but there are copies of it in {}. The newest is {}",
                      store.workspace(), (store.data_dir() / "backups" / store.workspace()).string(), backup->name);
+}
+
+// Not in the default workspace, which no window shows.
+constexpr const char* kShownFile = "shown-workspace";
+
+// The desktop application's workspaces have names of their own, which are made from their slugs.
+constexpr std::string_view kLocalPrefix = "w_";
+
+std::string name_of_slug(std::string_view slug) {
+    return std::string(kLocalPrefix).append(replace_all(slug, "-", "_"));
+}
+
+// Absent for a workspace that the desktop application did not make.
+std::optional<std::string> slug_of_name(std::string_view name) {
+    if (!name.starts_with(kLocalPrefix)) return std::nullopt;
+    return replace_all(name.substr(kLocalPrefix.size()), "_", "-");
+}
+
+// People know the workspaces of the desktop application by their slugs.
+Error not_served(std::string_view name) {
+    if (const auto slug = slug_of_name(name))
+        return Error(fmt::format("there is no workspace '{}' on this machine", *slug));
+    if (!valid_workspace_name(name)) return Error("workspace name: a-z, 0-9, - and _");
+    return Error(fmt::format("workspace '{}' is not provisioned on this server", name));
 }
 
 }  // namespace
@@ -60,14 +85,13 @@ void WorkspaceRegistry::log_once(const std::string& failure) {
     if (logged_failures_.insert(failure).second) spdlog::error("{}", failure);
 }
 
+bool WorkspaceRegistry::is_recorded(std::string_view name) {
+    return store_reader(default_store_)->count("SELECT count(*) FROM _tavro_workspaces WHERE name=?", name) > 0;
+}
+
 Store& WorkspaceRegistry::workspace(std::string_view name) {
     if (name == default_workspace_) return default_store_;
-    if (!valid_workspace_name(name)) throw Error("workspace name: a-z, 0-9, - and _");
-    {
-        auto db = store_reader(default_store_);
-        if (db->count("SELECT count(*) FROM _tavro_workspaces WHERE name=?", name) == 0)
-            throw Error(fmt::format("workspace '{}' is not provisioned on this server", name));
-    }
+    if (!valid_workspace_name(name) || !is_recorded(name)) throw not_served(name);
     return open(name);
 }
 
@@ -97,10 +121,7 @@ std::vector<Store*> WorkspaceRegistry::list() {
 
 std::vector<std::string> WorkspaceRegistry::unserved() {
     auto names = stored_workspaces(data_dir_);
-    auto db = store_reader(default_store_);
-    std::erase_if(names, [&](const auto& name) {
-        return name == default_workspace_ || db->count("SELECT count(*) FROM _tavro_workspaces WHERE name=?", name) > 0;
-    });
+    std::erase_if(names, [&](const auto& name) { return name == default_workspace_ || is_recorded(name); });
     return names;
 }
 
@@ -115,20 +136,41 @@ Json WorkspaceRegistry::provision(std::string_view name, std::string_view owner)
 }
 
 std::string WorkspaceRegistry::local_workspace(std::string_view slug) {
-    if (!valid_workspace_name(slug)) return default_workspace_;
-    auto db = store_reader(default_store_);
-    return db->find<std::string>("SELECT space FROM _tavro_local_workspaces WHERE slug=?", slug)
-        .value_or(default_workspace_);
+    if (slug.empty()) return default_workspace_;
+    {
+        auto db = store_reader(default_store_);
+        if (auto name = db->find<std::string>("SELECT space FROM _tavro_local_workspaces WHERE slug=?", slug))
+            return std::move(*name);
+    }
+    auto name = name_of_slug(slug);
+    if (valid_workspace_name(name) && workspace_exists(data_dir_, name)) record_local_workspace(slug, name);
+    return name;
+}
+
+void WorkspaceRegistry::record_local_workspace(std::string_view slug, std::string_view name) {
+    with_writer(default_store_, "system", [&](db::Connection& db) {
+        db.run("INSERT OR IGNORE INTO _tavro_workspaces(name, owner) VALUES(?,?)", name, kLocalOwner);
+        db.run("INSERT OR IGNORE INTO _tavro_local_workspaces(slug, space) VALUES(?,?)", slug, name);
+    });
 }
 
 Json WorkspaceRegistry::create_local_workspace(std::string_view slug) {
     if (!valid_name(slug, 39, "-")) throw Error("workspace slug: a-z, 0-9 and - (39 characters at most)");
-    const auto space = "w_" + replace_all(slug, "-", "_");
-    const auto made = provision(space, kLocalOwner);
-    with_writer(default_store_, "system", [&](db::Connection& db) {
-        db.run("INSERT OR IGNORE INTO _tavro_local_workspaces(slug, space) VALUES(?,?)", slug, space);
-    });
-    return {{"slug", slug}, {"space", space}, {"encrypted_at_rest", made["encrypted_at_rest"]}};
+    const auto name = name_of_slug(slug);
+    record_local_workspace(slug, name);
+    const auto made = provision(name, kLocalOwner);
+    return {{"slug", slug}, {"space", name}, {"encrypted_at_rest", made["encrypted_at_rest"]}};
 }
+
+void WorkspaceRegistry::serve_local_workspaces() {
+    for (const auto& name : unserved())
+        if (const auto slug = slug_of_name(name)) local_workspace(*slug);
+}
+
+std::string WorkspaceRegistry::shown_workspace() const {
+    return read_if_present(data_dir_ / kShownFile).value_or(default_workspace_);
+}
+
+void WorkspaceRegistry::save_shown_workspace(std::string_view name) { write_file(data_dir_ / kShownFile, name); }
 
 }  // namespace tavro

@@ -45,12 +45,23 @@ class WorkspaceRegistry {
     // Creates the workspace, or finds it, and gives the owner (unless empty) all rights in it.
     Json provision(std::string_view name, std::string_view owner);
 
-    // The workspace of a slug of the desktop application; the default one for an empty, invalid or unknown slug.
+    // The name of the workspace that a slug of the desktop application means, whether or not there is one; that of the
+    // default workspace for an empty slug. One that lies in the data folder is served from then on.
     std::string local_workspace(std::string_view slug);
     Json create_local_workspace(std::string_view slug);
+    // Serves the desktop application's workspaces that the default one does not record, as when another one has become
+    // the default.
+    void serve_local_workspaces();
+
+    // The name of the workspace that the desktop application's window shows, or showed last; that of the default one
+    // where there was no window yet. It may lie on another machine.
+    std::string shown_workspace() const;
+    void save_shown_workspace(std::string_view name);
 
   private:
     Store& open(std::string_view name);
+    bool is_recorded(std::string_view name);
+    void record_local_workspace(std::string_view slug, std::string_view name);
     // The caller holds the mutex.
     void log_once(const std::string& failure);
 

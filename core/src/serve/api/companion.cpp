@@ -19,25 +19,29 @@ Json prepare_companion(const SharedServices& server, const std::string& owner) {
             {"extension_id", vendor::kExtensionId}};
 }
 
+// Empty for a companion on the person's own machine, which follows the window.
+std::string receiving_workspace(ServerCall& call) {
+    const bool is_named = !call.header("x-tavro-workspace").empty() || !call.header("x-tavro-local-workspace").empty();
+    return is_named || !call.server.settings.local ? request_workspace(call.state, call.request) : "";
+}
+
 }  // namespace
 
 Answer hub_connect(ServerCall& call) {
     auto person = lower(call.header("x-tavro-person"));
     if (person.empty() && !call.server.settings.local) return net::status_only(400);
     if (person.empty()) person = kLocalOwner;
-    return net::accept_websocket(call.request,
-                                 call.server.hub.companion_socket(person, request_workspace(call.state, call.request)));
+    return net::accept_websocket(call.request, call.server.hub.companion_socket(person, receiving_workspace(call)));
 }
 
-Answer companion_action(ServerCall& call) {
+Answer companion_action(AdministratorCall& call) {
     const auto action = call.body.text("action"), connector = call.body.text("connector");
     const std::string owner(kLocalOwner);
     auto& live = call.server.providers.connectors;
-    Store& store = call.state.registry.default_store();
     if (action == "prepare") return prepare_companion(call.server, owner);
     if (action == "status") return call.server.hub.hub_status(owner);
-    if (action == "lane") return connector_lane(live, store, connector, call.body.text("lane"));
-    if (action == "forget") return session_forget(live, store, owner, connector);
+    if (action == "lane") return connector_lane(live, call.store, connector, call.body.text("lane"));
+    if (action == "forget") return session_forget(live, call.store, owner, connector);
     throw Error("action: prepare | status | lane | forget");
 }
 

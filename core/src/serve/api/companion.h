@@ -8,6 +8,6 @@ namespace tavro::api {
 Answer hub_connect(ServerCall& call);
 
 // The desktop window's actions "prepare", "status", "lane" and "forget", for the local owner.
-Answer companion_action(ServerCall& call);
+Answer companion_action(AdministratorCall& call);
 
 }  // namespace tavro::api

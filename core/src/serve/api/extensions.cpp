@@ -11,7 +11,7 @@ constexpr std::chrono::milliseconds kPauseBeforeAnswer{400};
 
 Answer extension_list(ServerCall& call) { return call.state.installer.status(call.state.registry.default_store()); }
 
-Answer extension_action(ServerCall& call) {
+Answer extension_action(AdministratorCall& call) {
     Installer& installer = call.state.installer;
     Store& store = call.state.registry.default_store();
     const auto &id = call.path[0], &action = call.path[1];
@@ -20,7 +20,7 @@ Answer extension_action(ServerCall& call) {
     } else if (action == "cancel") {
         installer.cancel(id);
     } else if (action == "remove") {
-        installer.remove(store, id);
+        installer.remove(store, id, call.store);
     } else {
         throw Error("action: install | cancel | remove");
     }

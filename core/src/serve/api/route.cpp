@@ -13,11 +13,12 @@ std::string RouteCall::query(std::string_view key) const { return net::query_val
 
 void check_reach(const Route& route) {
     using Kind = Guard::Kind;
-    const auto& [kind, passes, action, audited, in_default] = route.guard;
+    const auto& [kind, passes, action, audited] = route.guard;
     const bool for_administrator = kind == Kind::admin && passes == Passes::administrator;
+    const bool for_workspace_owner = for_administrator || kind == Kind::local;
     bool fits = kind == Kind::closed || std::holds_alternative<PlainHandler>(route.handle);
     if (std::holds_alternative<WorkspaceHandler>(route.handle)) fits |= kind == Kind::admin || kind == Kind::local;
-    if (std::holds_alternative<AdministratorHandler>(route.handle)) fits |= for_administrator;
+    if (std::holds_alternative<AdministratorHandler>(route.handle)) fits |= for_workspace_owner;
     if (std::holds_alternative<ServerHandler>(route.handle)) fits |= kind != Kind::admin || for_administrator;
     if (!fits)
         throw Error(fmt::format("{} {}: the handler reaches more than the guard judges", route.methods, route.path));

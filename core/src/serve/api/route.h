@@ -29,7 +29,6 @@ struct Guard {
     Passes passes = Passes::administrator;  // for admin
     std::string_view action = "";
     bool audited = false;
-    bool in_default_workspace = false;  // for rights, audit and handler, whatever workspace the request names
 };
 inline constexpr Guard kOpen{Guard::Kind::open};
 inline constexpr Guard kService{Guard::Kind::service};
@@ -38,11 +37,6 @@ inline constexpr Guard kProvision{Guard::Kind::provision};
 constexpr Guard admin(Passes passes, std::string_view action) { return {Guard::Kind::admin, passes, action, false}; }
 constexpr Guard audited_admin(Passes passes, std::string_view action) {
     return {Guard::Kind::admin, passes, action, true};
-}
-// For a route that works in the default workspace, where rights in another one must count for nothing.
-constexpr Guard in_default(Guard guard) {
-    guard.in_default_workspace = true;
-    return guard;
 }
 
 // How an operation's error text is answered.
@@ -85,7 +79,8 @@ struct ServerCall : RouteCall {
     ServerState& state;
 };
 
-// For what decides who may enter a workspace, and for its file as a whole.
+// For what decides who may enter a workspace, and for its file as a whole. Serves the administrator, and in the window
+// the person whose machine this is.
 struct AdministratorCall : ServerCall {
     Store& store;
 };

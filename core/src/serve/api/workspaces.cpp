@@ -6,12 +6,6 @@
 
 namespace tavro::api {
 
-namespace {
-
-Answer manual_backup(Store& store) { return Json{{"backup", backup_now(store).filename().string()}}; }
-
-}  // namespace
-
 Answer health(ServerCall& call) {
     return Json{{"ok", true},
                 {"encrypted_at_rest", call.state.registry.default_store().encrypted_at_rest()},
@@ -32,8 +26,15 @@ Answer local_space_create(ServerCall& call) {
     return call.state.registry.create_local_workspace(trim(call.body.text("slug")));
 }
 
-Answer workspace_backup(AdministratorCall& call) { return manual_backup(call.store); }
+Answer local_space_shown(ServerCall& call) {
+    auto& registry = call.state.registry;
+    const auto name = registry.local_workspace(call.body.text("workspace"));
+    registry.save_shown_workspace(name);
+    return Json{{"space", name}};
+}
 
-Answer default_workspace_backup(ServerCall& call) { return manual_backup(call.state.registry.default_store()); }
+Answer workspace_backup(AdministratorCall& call) {
+    return Json{{"backup", backup_now(call.store).filename().string()}};
+}
 
 }  // namespace tavro::api

@@ -9,7 +9,8 @@ Answer health(ServerCall& call);
 Answer workspace_list(ServerCall& call);
 Answer workspace_provision(ServerCall& call);
 Answer local_space_create(ServerCall& call);
+// Takes the workspace that the window shows from now on.
+Answer local_space_shown(ServerCall& call);
 Answer workspace_backup(AdministratorCall& call);
-Answer default_workspace_backup(ServerCall& call);
 
 }  // namespace tavro::api

@@ -101,7 +101,6 @@ class Passage {
 
     Store& named_workspace() const {
         auto& registry = server_.registry;
-        if (route_.guard.in_default_workspace) return registry.default_store();
         if (route_.guard.kind != Guard::Kind::local) return registry.workspace(request_workspace(server_, request_));
         // The window names a workspace by its slug, beside the other arguments.
         const auto slug = route_.options.body == Body::json ? body_.text("workspace") : plain_call().query("workspace");

@@ -31,9 +31,8 @@ std::string_view token_name(const ServerState& server, const Digest& token) {
     return "an unknown token";
 }
 
-// The workspace in which the guard judges, opened; absent when the name is no workspace of this server.
-Store* find_workspace(const Guard& guard, ServerState& server, const std::string& name) {
-    if (guard.in_default_workspace) return &server.registry.default_store();
+// Absent when the name is no workspace of this server.
+Store* find_workspace(ServerState& server, const std::string& name) {
     try {
         return &server.registry.workspace(name);
     } catch (const Error&) {
@@ -82,7 +81,7 @@ std::optional<net::Response> refuse_person(const Guard& guard, ServerState& serv
     const auto workspace = header_text(request, "x-tavro-workspace");
     const auto person = lower(header_text(request, "x-tavro-person"));
     if (workspace.empty() || person.empty()) return net::status_only(401);
-    visitor.store = find_workspace(guard, server, workspace);
+    visitor.store = find_workspace(server, workspace);
     if (!visitor.store) return forbidden("unknown workspace");
     visitor.person = stored_person(*visitor.store, person);
     if (!may_pass(*visitor.person, guard.passes)) {
@@ -98,7 +97,7 @@ std::optional<net::Response> refuse_admin(const Guard& guard, ServerState& serve
     const auto token = bearer_digest(request);
     if (equal_digests(token, server.admin_digest)) {
         if (guard.audited) {
-            visitor.store = find_workspace(guard, server, request_workspace(server, request));
+            visitor.store = find_workspace(server, request_workspace(server, request));
             if (visitor.store) audit(guard, *visitor.store, "administrator", "ok");
         }
         return std::nullopt;

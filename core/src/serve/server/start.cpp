@@ -211,6 +211,7 @@ void serve(const Settings& settings) {
     keep_others_out(settings.data_dir);
     ServerState state(settings, master_key);
     auto service_token = read_tokens(state);
+    if (settings.local) state.registry.serve_local_workspaces();
     name_unserved_workspaces(state);
     if (settings.local) {
         save_local_owner(state);
@@ -222,14 +223,12 @@ void serve(const Settings& settings) {
                                                  .open = settings.open},
                            state.http, state.stop.token());
     }
-    Store& default_store = state.registry.default_store();
-    recover_extensions_at_start(default_store);
+    recover_extensions_at_start(state.registry.default_store());
 
     // Until here a signal ends the process at once, also while it waits for the key.
     const StopSignals stop_signals;
     const auto parent_watch = watch_parent(settings.parent, state.stop.token());
     state.telemetry.start();
-    state.indexers.nudge(default_store);
     if (settings.local) {
         BrowserPage::remove_abandoned();
         const auto companion = companion_extension_install(settings.companion);
@@ -252,7 +251,9 @@ void serve(const Settings& settings) {
     // Finds the rows that no tool call announced, such as those of a connector's run.
     const Ticker meaning_watcher(
         "search by meaning", state.stop.token(), [] { return kMeaningWatchPeriod; },
-        [&] { state.indexers.watch(default_store); });
+        [&] {
+            for (Store* store : state.registry.list()) state.indexers.watch(*store);
+        });
     const Ticker tidying(
         "tidying of memory", state.stop.token(), [] { return kTidyPeriod; }, [&] { tidy_memory(state); });
     const Ticker journals(

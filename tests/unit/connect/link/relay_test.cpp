@@ -80,10 +80,12 @@ TEST_F(RelayTest, ReplaysARequestWithTheServiceTokenAndOnlyTheHeadersThatItMayCa
 
     const auto post = local.requests().at(0), get = local.requests().at(1);
     EXPECT_EQ(post.method + " " + post.query + " " + post.body, "POST a=%2F {}");
-    EXPECT_THAT(std::vector(post.headers.begin(), post.headers.end()),
-                ElementsAre(Pair("Host", testing::_), Pair("authorization", "Bearer service"), Pair("Accept", "a"),
-                            Pair("x-tavro-local-workspace", "sales-1"), Pair("Content-Length", "2")));
-    EXPECT_EQ(get.body + get.header("x-tavro-local-workspace"), "");
+    EXPECT_THAT(
+        std::vector(post.headers.begin(), post.headers.end()),
+        ElementsAre(Pair("Host", testing::_), Pair("authorization", "Bearer service"),
+                    Pair("x-tavro-local-workspace", "sales-1"), Pair("Accept", "a"), Pair("Content-Length", "2")));
+    // Without the name, the request would reach another workspace.
+    EXPECT_EQ(get.body + get.header("x-tavro-local-workspace"), "w_1");
 }
 
 TEST_F(RelayTest, SendsNothingForAFrameThatIsRefusedOrMeansNothing) {

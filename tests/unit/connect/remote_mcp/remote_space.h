@@ -29,6 +29,9 @@ struct RemoteSpace : RunSpace {
         if constexpr (std::is_same_v<Call, WorkspaceCall>) {
             WorkspaceCall call{plain, owner, true};
             return handler(call).response;
+        } else if constexpr (std::is_same_v<Call, AdministratorCall>) {
+            AdministratorCall call{{plain, state}, store};
+            return handler(call).response;
         } else {
             ServerCall call{plain, state};
             return handler(call).response;

@@ -79,7 +79,7 @@ TEST_F(Extensions, OfferTheRealModelBesideTestEntries) {
               R"(meaning, in English or French, without sending any text off this machine.","bytes_total":479723763,)"
               R"("state":"not_installed","progress":null,"error":null,"available":true}]})");
     EXPECT_EQ(error_of([&] { installer().install(store(), "words"); }), "unknown extension");
-    EXPECT_EQ(error_of([&] { installer().remove(store(), "../words"); }), "unknown extension");
+    EXPECT_EQ(error_of([&] { installer().remove(store(), "../words", store()); }), "unknown extension");
 }
 
 TEST_F(Extensions, FollowThreeRedirectsByteForByte) {
@@ -183,7 +183,7 @@ TEST_F(Extensions, DownloadOnceAndEndWhileThePeerIsSilent) {
 
     start();
     ASSERT_TRUE(eventually(five_bytes_came));
-    installer().remove(store(), "words");
+    installer().remove(store(), "words", store());
     EXPECT_EQ(status()["state"], "not_installed");
     EXPECT_THAT(files(), IsEmpty());
 }
@@ -233,7 +233,7 @@ TEST_F(Extensions, TakeModelAndIndexAlongAndRebuildTheIndexAtTheNextInstall) {
     ASSERT_TRUE(eventually([&] { return passages() == 1; }));
 
     const std::weak_ptr model = indexers.model(store());
-    installer().remove(store(), "semantic_search");
+    installer().remove(store(), "semantic_search", store());
     EXPECT_TRUE(model.expired());
     EXPECT_EQ(passages(), 0);
     EXPECT_THAT(files(), IsEmpty());

@@ -2,6 +2,7 @@
 #include "meaning/indexer.h"
 #include "meaning_space.h"
 #include "policy/masks.h"
+#include "store/extension_states.h"
 
 namespace tavro::test {
 namespace {
@@ -54,7 +55,7 @@ TEST_F(MeaningTools, AnswerInTheirFixedForms) {
 }
 
 TEST_F(MeaningTools, OfferTheExtensionWhereItIsNotInstalled) {
-    execute("UPDATE _tavro_extensions SET state='downloading'");
+    std::filesystem::remove_all(extensions_folder(store));
     const auto offer = error_of([&] { define({"no name"}); });
     EXPECT_THAT(offer, StartsWith("Search by meaning is not installed. A person installs it"));
     EXPECT_EQ(extension_meaning_status({store, boss}),

@@ -1,6 +1,6 @@
 #include "store/registry.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "support/space.h"
 
@@ -42,13 +42,34 @@ TEST_F(Registry, FindsWorkspacesThatTheDefaultOneDoesNotList) {
     EXPECT_TRUE(registry.unserved().empty());
 }
 
-TEST_F(Registry, SlugsNameLocalSpaces) {
+TEST_F(Registry, ASlugLeadsToItsOwnWorkspaceOrToNone) {
     EXPECT_EQ(json_text(registry.create_local_workspace("my-shop")),
               R"({"slug":"my-shop","space":"w_my_shop","encrypted_at_rest":true})");
-    EXPECT_EQ(registry.local_workspace("my-shop"), "w_my_shop");
-    for (const auto* slug : {"", "unknown", "My Shop"}) EXPECT_EQ(registry.local_workspace(slug), "default");
     EXPECT_EQ(error_of([&] { registry.create_local_workspace("my_shop"); }),
               "workspace slug: a-z, 0-9 and - (39 characters at most)");
+
+    const auto workspace_of = [](WorkspaceRegistry& of, std::string_view slug) -> const std::string& {
+        return of.workspace(of.local_workspace(slug)).workspace();
+    };
+    EXPECT_EQ(workspace_of(registry, ""), "default");
+    EXPECT_EQ(workspace_of(registry, "my-shop"), "w_my_shop");
+    for (const std::string slug : {"elsewhere", "My Shop", "w_my_shop", "default", "../ws/default"})
+        EXPECT_THAT(error_of([&] { workspace_of(registry, slug); }), testing::StartsWith("there is no workspace '"))
+            << slug;
+}
+
+// As after the default workspace was changed in the settings.
+TEST_F(Registry, AnotherDefaultWorkspaceServesTheLocalOnesToo) {
+    registry.create_local_workspace("north-wind");
+    registry.create_local_workspace("sales");
+    registry.provision("shop", "");
+    WorkspaceRegistry other(folder.path(), test::kMasterKey, "other");
+    EXPECT_EQ(other.workspace(other.local_workspace("north-wind")).workspace(), "w_north_wind");
+    other.serve_local_workspaces();
+    EXPECT_THAT(other.unserved(), testing::ElementsAre("default", "shop"));
+
+    WorkspaceRegistry named(folder.path(), test::kMasterKey, "w_sales");
+    EXPECT_EQ(&named.workspace(named.local_workspace("sales")), &named.default_store());
 }
 
 }  // namespace

@@ -87,6 +87,7 @@ TEST_F(FrameTest, NoHandlerReachesPastTheCallersWhomItsGuardLetsPass) {
         {admin(Passes::administrator, "a"), on_workspace, true},
         {admin(Passes::administrator, "a"), on_server, true},
         {kLocal, in_workspace, true},
+        {kLocal, on_workspace, true},
         {kService, in_workspace, false},
         {kOpen, in_workspace, false},
         {kOpen, on_workspace, false},

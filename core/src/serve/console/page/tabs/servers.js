@@ -28,7 +28,7 @@ const SIGN_IN_LABELS = new Map([
     ["unreachable", "Could not reach the server"],
 ]);
 
-// Both last as long as the page: the servers are the same in every workspace.
+// Both last as long as the page: the catalogue is the same in every workspace.
 let searchText = "";
 let wasOpened = false;
 

@@ -27,12 +27,15 @@ bool is_allowed(std::string_view method, std::string_view path) {
            std::ranges::none_of(path, [](char c) { return is_control(c) || c == ' '; });
 }
 
-// Absent when a value holds a control character: a line break in it would begin a header of the sender's choice.
+// Absent when a value holds a control character: a line break in it would begin a header of the sender's choice. Also
+// when the workspace's name is blank.
 std::optional<net::Headers> request_headers(JsonView frame, const LocalServer& local) {
     auto headers = local.authorization();
-    // Whatever it names is judged by the server: without the header the request would reach the default workspace.
+    // Whatever it names is judged by the server: without the header, or with a blank one, the request would reach the
+    // default workspace.
     const auto workspace = frame.text("workspace");
     if (std::ranges::any_of(workspace, is_control)) return std::nullopt;
+    if (!workspace.empty() && trim(workspace).empty()) return std::nullopt;
     if (!workspace.empty()) headers.add("x-tavro-local-workspace", workspace);
     for (const auto& [name, value] : frame.object("headers").items()) {
         if (!value.is_string() || !std::ranges::count(kRequestHeaders, ascii_lower(name))) continue;

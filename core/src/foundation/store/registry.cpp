@@ -33,14 +33,20 @@ constexpr const char* kShownFile = "shown-workspace";
 // The desktop application's workspaces have names of their own, which are made from their slugs.
 constexpr std::string_view kLocalPrefix = "w_";
 
-std::string name_of_slug(std::string_view slug) {
-    return std::string(kLocalPrefix).append(replace_all(slug, "-", "_"));
+// Slugs have hyphens where these names have underscores. Both are swapped, so that no two texts lead to one workspace.
+std::string with_marks_swapped(std::string_view text) {
+    std::string swapped(text);
+    for (char& c : swapped)
+        if (c == '-' || c == '_') c = c == '-' ? '_' : '-';
+    return swapped;
 }
+
+std::string name_of_slug(std::string_view slug) { return std::string(kLocalPrefix) + with_marks_swapped(slug); }
 
 // Absent for a workspace that the desktop application did not make.
 std::optional<std::string> slug_of_name(std::string_view name) {
     if (!name.starts_with(kLocalPrefix)) return std::nullopt;
-    return replace_all(name.substr(kLocalPrefix.size()), "_", "-");
+    return with_marks_swapped(name.substr(kLocalPrefix.size()));
 }
 
 // People know the workspaces of the desktop application by their slugs.

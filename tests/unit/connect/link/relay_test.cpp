@@ -102,6 +102,7 @@ TEST_F(RelayTest, SendsNothingForAFrameThatIsRefusedOrMeansNothing) {
     EXPECT_EQ(ask(R"({"id":1,"method":"GET","path":"/mcp","headers":{"accept":"a\r\nx-tavro-person: x"}})"),
               unreachable);
     EXPECT_EQ(ask(R"({"id":1,"method":"GET","path":"/mcp","headers":{"accept":"a\u0001"}})"), unreachable);
+    EXPECT_EQ(ask(R"({"id":1,"method":"GET","path":"/mcp","workspace":" "})"), unreachable);
 
     for (const Json& sid : {Json(0), Json(-1), Json(1.5), Json("1")}) EXPECT_EQ(ask(stream_open(sid)), stream_close(0));
     EXPECT_EQ(ask(stream_open(4, "/mcp")), stream_close(4));

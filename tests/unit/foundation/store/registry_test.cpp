@@ -53,7 +53,7 @@ TEST_F(Registry, ASlugLeadsToItsOwnWorkspaceOrToNone) {
     };
     EXPECT_EQ(workspace_of(registry, ""), "default");
     EXPECT_EQ(workspace_of(registry, "my-shop"), "w_my_shop");
-    for (const std::string slug : {"elsewhere", "My Shop", "w_my_shop", "default", "../ws/default"})
+    for (const std::string slug : {"elsewhere", "My Shop", "my_shop", "w_my_shop", "default", "../ws/default"})
         EXPECT_THAT(error_of([&] { workspace_of(registry, slug); }), testing::StartsWith("there is no workspace '"))
             << slug;
 }

@@ -115,11 +115,13 @@ TEST_F(LocalCompanion, SharesWithTheWorkspaceThatTheWindowShows) {
     const auto post = [&](const char* path, const Json& body) {
         return server.send("POST", path, kServiceToken, json_text(body)).body;
     };
-    for (const char* slug : {"north", "south"}) {
+    const auto make_with_shop = [&](const char* slug) {
         post("/local/spaces", {{"slug", slug}});
         Agent agent(server, "", slug);
         define_connector(agent, "shop", connector_spec(kNobodysAddress, R"({"auth":{"kind":"session"}})"));
-    }
+    };
+    make_with_shop("north");
+    make_with_shop("south");
     const auto has_session = [&](const char* slug) {
         return Agent(server, "", slug).call("connector_authenticate", {{"connector", "shop"}})["session_shared"] ==
                true;
@@ -131,6 +133,9 @@ TEST_F(LocalCompanion, SharesWithTheWorkspaceThatTheWindowShows) {
     browser.share(kNobodysAddress, {{"sid", "2"}});
     EXPECT_TRUE(eventually([&] { return has_session("north"); }));
     EXPECT_FALSE(has_session("south"));
+    // A connector takes what was shared before it existed, but for its own workspace alone.
+    make_with_shop("west");
+    EXPECT_FALSE(has_session("west"));
     EXPECT_THAT(post("/local/companion", {{"action", "forget"}, {"connector", "shop"}, {"workspace", "north"}}),
                 HasSubstr(R"("erased":true)"));
 }

@@ -147,7 +147,11 @@ SignInStatus sign_in_status(const ConnectorSpec& spec, const ConnectorSecrets& s
         return {"connected", "nothing is missing: `connection_check` asks the service whether it accepts the sign-in"};
     if (browser_connected && chosen_lane(secrets) != Lane::cloud)
         return {"connected", "no session is shared: calls go through the person's browser, while that is open"};
-    if (uses_session(spec)) return {"needs_person", "the person shares their session of the site from their browser"};
+    if (uses_session(spec)) {
+        return {"needs_person",
+                "the person shares their session of the site from their browser; if they use the Tavro app, with this "
+                "workspace open in its window"};
+    }
     if (sign_in_kind(spec) == SignInKind::mcp_oauth)
         return {"needs_admin", fmt::format("the person signs in to the server {}", kServerSignInPlace)};
     if (!missing_secrets(spec, secrets).empty())

@@ -15,14 +15,16 @@ constexpr int kCloseForBadText = 1007;
 
 // One connection of a companion. The hub's lock guards what changes.
 struct BrowserHub::Browser {
-    Browser(std::string person, std::string workspace) : person(std::move(person)), workspace(std::move(workspace)) {}
+    Browser(std::string person, std::function<std::string()> workspace)
+        : person(std::move(person)), workspace(std::move(workspace)) {}
 
     void end() {
         ended = true;
         changed.notify_all();
     }
 
-    const std::string person, workspace;
+    const std::string person;
+    const std::function<std::string()> workspace;
     std::shared_ptr<net::WebSocket> socket;  // set before any other thread can find this connection
     bool ended = false;                      // also once it was replaced
     // The calls that wait for this connection, by id, each with its reply once that has come.
@@ -30,7 +32,7 @@ struct BrowserHub::Browser {
     std::condition_variable_any changed;
 };
 
-net::WebSocket::Options BrowserHub::companion_socket(std::string person, std::string workspace) {
+net::WebSocket::Options BrowserHub::companion_socket(std::string person, std::function<std::string()> workspace) {
     const auto browser = std::make_shared<Browser>(std::move(person), std::move(workspace));
     return {.message_limit = kLongestMessage,
             .silence_limit = limits.silence,
@@ -130,11 +132,11 @@ void BrowserHub::take_reply(Browser& browser, Json reply) {
 }
 
 void BrowserHub::take_share(const Browser& browser, JsonView message) {
-    auto session = read_shared_session(message, limits.local_addresses);
+    auto session = read_shared_session(browser.workspace(), message, limits.local_addresses);
     if (!session) return;
-    const auto host = session->host;
+    const auto workspace = session->workspace, host = session->host;
     shared_sessions.add(browser.person, std::move(*session));
-    hooks_.shared(browser.workspace, browser.person, host);
+    hooks_.shared(workspace, browser.person, host);
 }
 
 std::shared_ptr<BrowserHub::Browser> BrowserHub::browser_of(const std::string& person) {

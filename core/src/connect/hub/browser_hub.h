@@ -45,9 +45,9 @@ class BrowserHub {
     explicit BrowserHub(Hooks hooks) : BrowserHub(std::move(hooks), Limits()) {}
     BrowserHub(Hooks hooks, Limits limits) : limits(limits), learn_sessions(limits.status), hooks_(std::move(hooks)) {}
 
-    // Makes an accepted socket the person's companion, in place of the one that they had. The workspace goes to
-    // `Hooks::shared` as it is. The hub must outlive the socket.
-    net::WebSocket::Options companion_socket(std::string person, std::string workspace);
+    // Makes an accepted socket the person's companion, in place of the one that they had. Each session that it shares
+    // is for the workspace that the function names then. The hub must outlive the socket.
+    net::WebSocket::Options companion_socket(std::string person, std::function<std::string()> workspace);
 
     // Here and in `ask` an empty person stands for the only one who is connected.
     bool hub_has_browser(const std::string& person);

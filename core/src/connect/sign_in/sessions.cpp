@@ -40,7 +40,7 @@ void save_shared(LiveConnectors& live, Store& store, const Person& person, const
                  const std::optional<std::string>& only_connector) {
     std::vector<std::string> saved, refused;
     with_writer(store, person.email, [&](db::Connection& db) {
-        const auto session = live.hub.shared_sessions.hub_shared_session(person.email, host);
+        const auto session = live.hub.shared_sessions.hub_shared_session(person.email, store.workspace(), host);
         if (!session) return;
         for (const auto& connector : all_connectors(db)) {
             const auto address = session_address(connector.spec);
@@ -107,7 +107,7 @@ Json session_forget(LiveConnectors& live, Store& store, const std::string& perso
         const auto definition = load_connector(db, connector);
         const auto address = session_address(definition.spec);
         if (!address) throw Error("only a connector with auth.kind=session holds a session");
-        live.hub.shared_sessions.hub_forget_shared_session(person, host_name(*address));
+        live.hub.shared_sessions.hub_forget_shared_session(person, store.workspace(), host_name(*address));
         const auto& auth = definition.spec.auth;
         return connection_secrets_remove(db, connector, kDefaultConnection,
                                          {auth.cookies_secret, auth.headers_secret, kOwnerEntry});

@@ -86,8 +86,8 @@ Json site_learn_start(BrowserHub& hub, const std::string& person, std::string_vi
             {"next", kAfterStart}};
 }
 
-Json site_learn_status(BrowserHub& hub, const std::string& person, const std::string& id, bool wait,
-                       const std::stop_token& cancel) {
+Json site_learn_status(BrowserHub& hub, const std::string& person, std::string_view workspace, const std::string& id,
+                       bool wait, const std::stop_token& cancel) {
     auto& sessions = hub.learn_sessions;
     const auto session = wait ? sessions.wait_for_news(person, id, cancel) : sessions.learn_session_get(person, id);
     const auto& recording = session.recording;
@@ -108,7 +108,7 @@ Json site_learn_status(BrowserHub& hub, const std::string& person, const std::st
             {"new_gestures", gestures},
             {"understood", understood(session)},
             {"tried", session.tried},
-            {"shared_session", hub.shared_sessions.shares_for_site(person, session.site)},
+            {"shared_session", hub.shared_sessions.shares_for_site(person, workspace, session.site)},
             {"browser_profile", shown.browser_profile()},
             {"next", next_step(session)}};
 }

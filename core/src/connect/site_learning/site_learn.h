@@ -18,9 +18,10 @@ namespace tavro {
 Json site_learn_start(BrowserHub& hub, const std::string& person, std::string_view site, std::string_view goal,
                       std::string_view connector, const OpenCommand& open);
 
-// With `wait`, a demonstration in progress gets up to 25 seconds to bring something new.
-Json site_learn_status(BrowserHub& hub, const std::string& person, const std::string& id, bool wait,
-                       const std::stop_token& cancel);
+// With `wait`, a demonstration in progress gets up to 25 seconds to bring something new. Tells of a session that is
+// shared with the workspace.
+Json site_learn_status(BrowserHub& hub, const std::string& person, std::string_view workspace, const std::string& id,
+                       bool wait, const std::stop_token& cancel);
 
 Json site_learn_stop(BrowserHub& hub, const std::string& person, const std::string& id);
 

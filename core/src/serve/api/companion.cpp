@@ -19,10 +19,12 @@ Json prepare_companion(const SharedServices& server, const std::string& owner) {
             {"extension_id", vendor::kExtensionId}};
 }
 
-// Empty for a companion on the person's own machine, which follows the window.
-std::string receiving_workspace(ServerCall& call) {
+// A companion on the person's own machine names none, and follows the window.
+std::function<std::string()> receiving_workspace(ServerCall& call) {
     const bool is_named = !call.header("x-tavro-workspace").empty() || !call.header("x-tavro-local-workspace").empty();
-    return is_named || !call.server.settings.local ? request_workspace(call.state, call.request) : "";
+    if (!is_named && call.server.settings.local)
+        return [&registry = call.state.registry] { return registry.shown_workspace(); };
+    return [name = request_workspace(call.state, call.request)] { return name; };
 }
 
 }  // namespace

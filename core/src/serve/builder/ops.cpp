@@ -121,7 +121,9 @@ Json start_site(const OpCall& call) {
 }
 
 Json follow_site(const OpCall& call) {
-    return site_learn_status(call.hub, call.caller.person.email, call.demonstration(), true, call.stop);
+    const auto& caller = call.caller;
+    return site_learn_status(call.hub, caller.person.email, caller.store.workspace(), call.demonstration(), true,
+                             call.stop);
 }
 
 template <Json (*operation)(BrowserHub&, const std::string&, const std::string&, JsonView)>

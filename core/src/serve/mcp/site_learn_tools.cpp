@@ -28,8 +28,9 @@ Json start(ToolCall& call, const std::string&) {
 }
 
 Json follow(ToolCall& call, const std::string& session) {
-    return site_learn_status(call.server.hub, call.caller.person.email, session, call.args.flag("wait"),
-                             call.server.stop.token());
+    const auto& caller = call.caller;
+    return site_learn_status(call.server.hub, caller.person.email, caller.store.workspace(), session,
+                             call.args.flag("wait"), call.server.stop.token());
 }
 
 Json list_exchanges(ToolCall& call, const std::string& session) {

@@ -30,7 +30,7 @@ StoreHooks store_hooks(std::stop_token stop) {
 
 BrowserHub::Hooks hub_hooks(ServerState& server) {
     const auto shared = [&server](const std::string& workspace, const std::string& person, const std::string& host) {
-        server.session_saver.save(workspace.empty() ? server.registry.shown_workspace() : workspace, person, host);
+        server.session_saver.save(workspace, person, host);
     };
     const auto track = [&server](const std::string& action, const std::string& outcome) {
         server.telemetry.app_action(action, outcome);

@@ -22,7 +22,7 @@ struct HubOnLoopback {
 
     net::Plan plan() {
         return {.handle = [this](const net::Request& request) {
-            return net::accept_websocket(request, hub.companion_socket("ana", "default"));
+            return net::accept_websocket(request, hub.companion_socket("ana", [] { return "default"; }));
         }};
     }
     std::string address() const { return "http://127.0.0.1:" + std::to_string(server.port()); }

@@ -261,7 +261,7 @@ TEST_F(SessionLanes, WhoeverSharesNeedsTheRightToIt) {
 }
 
 TEST_F(SessionLanes, AStopStoresTheSharesThatStillWait) {
-    live.hub.shared_sessions.add(caller, {"127.0.0.1", "{}", "{}"});
+    live.hub.shared_sessions.add(caller, {store.workspace(), "127.0.0.1", "{}", "{}"});
     state.stop.raise();
     {
         SessionSaver saver(state.registry, live);

@@ -42,7 +42,7 @@ struct Demonstration : testing::Test {
         hub.learn_sessions.take_message("ana", message);
     }
     void record(const Json& call) { tell("rec", "calls", Json::array({call})); }
-    Json status() { return site_learn_status(hub, "ana", id, false, {}); }
+    Json status() { return site_learn_status(hub, "ana", "default", id, false, {}); }
     // As the tool's schema completes them.
     Json calls(Json arguments = Json::object()) {
         if (!arguments.contains("limit")) arguments["limit"] = 30;

@@ -14,7 +14,7 @@ test("a failed request is told above the page and tried again, and later Data dr
     const replies = { data_part: ({ part }) => (part === "tables" ? failing("database: locked")() : PIECES[part]) };
     return withWindow({ replies, realClock: true }, async (page, host) => {
         await goTo(page, "data");
-        await reads(page, "#trouble-text", "Tavro does not answer as it should: database: locked");
+        await reads(page, "#trouble-text", "What you see may be missing or old: database: locked");
         assert.equal(await page.locator("#data-summary .empty").count(), 0);
         host.replies.data_part = ({ part }) => PIECES[part];
         await sees(page, "Invoices");

@@ -14,7 +14,7 @@ function reason() {
 
 function drawWarning() {
     const text = reason();
-    setText(byId("trouble-text"), text && `Tavro does not answer as it should: ${text}`);
+    setText(byId("trouble-text"), text && `What you see may be missing or old: ${text}`);
     setShown(byId("trouble"), text !== "");
 }
 

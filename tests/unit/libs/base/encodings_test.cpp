@@ -14,8 +14,9 @@ std::string encoded(std::string_view text, const char* encoding) {
     const auto characters = icu::UnicodeString::fromUTF8(text);
     std::string bytes(text.size() * 4, '\0');
     UErrorCode status = U_ZERO_ERROR;
-    bytes.resize(static_cast<std::size_t>(characters.extract(bytes.data(), static_cast<std::int32_t>(bytes.size()),
-                                                             ucnv_open(encoding, &status), status)));
+    const icu::LocalUConverterPointer converter(ucnv_open(encoding, &status));
+    bytes.resize(static_cast<std::size_t>(
+        characters.extract(bytes.data(), static_cast<std::int32_t>(bytes.size()), converter.getAlias(), status)));
     return bytes;
 }
 

@@ -14,6 +14,7 @@
 #include "outbox/same_value.h"
 #include "outbox/sending.h"
 #include "outbox/sent_values.h"
+#include "outbox/write_request.h"
 #include "provider/providers.h"
 #include "runs/stream_records.h"
 #include "seal/seal_guard.h"
@@ -57,20 +58,6 @@ HandlerPlan approved_plan(Store& store, const OutboxEntry& entry) {
     // Without its grant a transformed column of the answer would be stored as NULL.
     check_fetch_transforms(*db, plan.stream);
     return plan;
-}
-
-std::string provider_id_of(const OutboxEntry& entry) { return entry.payload.provider_id.value_or(entry.row.source_id); }
-
-Json build_write_request(const OutboxEntry& entry, const StreamSpec& stream) {
-    const auto& content = entry.payload.to_send();
-    Json request = {
-        {"op", op_word(entry.op)}, {"connection", entry.connection}, {"row", handler_values(content.values, stream)}};
-    if (entry.op == OutboxOp::create) return request;
-    request["id"] = provider_id_of(entry);
-    request["changes"] = handler_values(content.changes.after, stream);
-    request["old"] = handler_values(content.changes.before, stream);
-    request["base"] = entry.payload.base.json();
-    return request;
 }
 
 // What `fetch` gets to find the record on which the entry has acted, be it a new one.

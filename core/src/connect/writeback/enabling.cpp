@@ -6,7 +6,7 @@
 
 #include "connections/connections.h"
 #include "definitions/whole_sight.h"
-#include "outbox/entry.h"
+#include "outbox/write_request.h"
 #include "runs/stream_records.h"
 #include "writeback/handler_run.h"
 #include "writeback/status.h"

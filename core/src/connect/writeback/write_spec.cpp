@@ -2,21 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "base/text.h"
 #include "connections/connections.h"
 #include "outbox/bindings.h"
 
 namespace tavro {
-
-Json handler_values(Json values, const StreamSpec& stream) {
-    for (auto& [column, value] : values.items()) {
-        const auto type = stream.types.find(column);
-        if (type == stream.types.end()) continue;
-        if (type->second == "boolean" && value.is_number()) value = value != 0;
-        if (type->second == "json" && value.is_string()) value = parse_json(value.get<std::string>()).value_or(value);
-    }
-    return values;
-}
 
 const Json& answer_paths(const StreamSpec& stream) {
     return stream.write && stream.write->mapping ? *stream.write->mapping : *stream.paths;

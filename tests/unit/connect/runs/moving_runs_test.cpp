@@ -30,7 +30,8 @@ struct MovingRuns : RunSpace {
             std::ranges::stable_sort(items, {}, &Item::at);
             Json found = Json::array();
             for (const auto& item : items)
-                if (item.at > request.parameter("since")) found.push_back({{"id", item.id}, {"at", item.at}});
+                if (item.at > request.parameter("since"))
+                    found.push_back({{"id", item.id}, {"at", item.at}, {"open", true}});
             Json records = Json::array();
             for (std::size_t i = (page - 1) * page_size; i < std::min(page * page_size, found.size()); ++i)
                 records.push_back(found[i]);
@@ -121,14 +122,16 @@ TEST_F(MovingRuns, ReadOnceWhereTheTotalShowsThatEveryRecordCame) {
 
 TEST_F(MovingRuns, AskForMissingRecordsWhereTheyCan) {
     fill(6);
-    prepare(kPages, R"js({"write":{"update":"function run() {}","fetch":
-        "function run(ctx) { const a = ctx.http.get('/items/' + ctx.write.id); if (a.status !== 200) throw a.status; ctx.emit(a.json) }"}})js");
+    prepare(kPages, R"js({"mapping":{"open":"open"},"types":{"open":"boolean"},
+        "write":{"update":"function run() {}","fetch":
+        "function run(ctx) { const a = ctx.http.get('/items/' + ctx.write.id, ctx.write.row); if (a.status !== 200) throw a.status; ctx.emit(a.json) }"}})js");
     run();
     for (const int id : {1, 2, 3}) remove(id);
     provider.on("/items/1", Reply::status(404));
     provider.on("/items/2", Reply::json({{"id", 2}}));
     provider.on("/items/3", Reply::status(403));
     EXPECT_EQ(members(run(), {"status", "readings", "http_calls"}), R"(["ok",null,5])");
+    EXPECT_EQ(provider.requests("/items/1").back().parameter("open"), "true");
     EXPECT_EQ(live(), "0 2 3 4 5");
     EXPECT_EQ(members(run(), {"http_calls"}), "[2]") << "a service may still give what is in its bin";
     EXPECT_EQ(live(), "0 4 5");

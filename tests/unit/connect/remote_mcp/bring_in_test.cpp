@@ -153,6 +153,16 @@ TEST_F(McpBringIn, AnAnswerWithoutAListDeletesNothingAndAnEmptyListAll) {
     }
 }
 
+TEST_F(McpBringIn, AnAnswerWithoutAnyResultIsNoEmptyList) {
+    Json content = Json::array();
+    for (const auto& record : records) content.push_back(text_part(record));
+    remote.tool_result = [&](const Json&) { return Json{{"content", content}}; };
+    const Json brought = bring_in();
+    remote.tool_result = [](const Json&) { return Json::object(); };
+    EXPECT_EQ(run_items()["status"], "failed");
+    EXPECT_EQ(active(brought), "1a 2b 3c 4d 5e 6f 7g");
+}
+
 TEST_F(McpBringIn, ARefusalGivesTheServersOwnReason) {
     const auto failing = [&](const Json& result) {
         remote.tool_result = [result](const Json&) { return result; };

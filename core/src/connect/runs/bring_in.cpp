@@ -167,18 +167,18 @@ Brought run_twice(const RunServices& services, Store& store, const StreamSpec& s
 
 Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServerAccess& server,
                        const std::string& tool, const std::stop_token& cancel) {
-    const auto connector = mcp_connector_name(*store_reader(store), server.address);
     const auto connect = [&] { return mcp_server_call_context(services.providers, store, server, cancel); };
+    auto context = connect();
+    const auto connector = mcp_connector_name(*store_reader(store), server.address);
     const auto bring = [&](const ToolSource& source, const Json& stream) {
         store_stream(services.providers.connectors, store, server, connector, stream, cancel);
         save_mcp_token(services.providers.connectors, store, server.address, server.token);
         return run_twice(services, store, read_stream(connector, stream), source, cancel);
     };
 
-    // Each session ends before the runs open theirs.
-    auto context = connect();
     const auto source = source_of(store, *context, connector, tool);
     const auto stream = first_stream(*context, tool, source, stored_key(store, connector, source.names.stream));
+    // The sample's session ends before the runs open theirs.
     context.reset();
     auto brought = bring(source, stream);
     if (!brought.key_failed) return std::move(brought.answer);

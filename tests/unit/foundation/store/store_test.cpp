@@ -184,8 +184,11 @@ TEST(Store, TheWriterGoesToWhoeverWaitsLongest) {
 TEST(Store, OpeningAFileThatHasEverythingTakesNoWriteLock) {
     Space space;
     WriterLock writer(space.store, "ana");
-    writer.db().run("INSERT INTO _tavro_metrics(name, sql) VALUES('sales', 'SELECT 1')");
+    writer.db().batch(
+        "CREATE TABLE orders(a); INSERT INTO _tavro_metrics(name, sql) VALUES('sales', 'SELECT sum(a) FROM orders')");
     update_schema(writer.db());
+    EXPECT_EQ(writer.db().texts("SELECT kind||object||depends_on FROM _tavro_deps"),
+              std::vector<std::string>{"questionsalesorders"});
 
     // SQLite calls this hook at the end of every transaction that held the write lock.
     bool locked = false;

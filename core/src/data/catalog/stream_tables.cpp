@@ -119,7 +119,9 @@ std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSpe
                 column.description);
         }
     }
-    if (!added.empty()) {
+    if (added.empty()) {
+        stream_active_view_restore(db, table);
+    } else {
         create_history_triggers(db, table);
         stream_active_view_create(db, table);
     }

@@ -10,8 +10,8 @@
 #include <mutex>
 
 #include "base/cancel.h"
-#include "base/env.h"
 #include "base/text.h"
+#include "net/certificate_roots.h"
 #include "net/internal/outbound.h"
 #include "net/proxy.h"
 #include "net/public_address.h"
@@ -178,8 +178,8 @@ class Exchange {
         // Over HTTP/2, libcurl 7.88 at times waits out the time-out when the answer to a POST comes before the server
         // has read the request. A channel carries one request at a time, so that version would gain nothing.
         set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
-        // OpenSSL's variable for the system's roots, which the WebSocket client follows and libcurl would not.
-        if (const auto roots = env_or("SSL_CERT_FILE", ""); !roots.empty()) set(CURLOPT_CAINFO, roots.c_str());
+        // OpenSSL follows its variable by itself, as in the WebSocket client, and libcurl does not.
+        if (const auto roots = certificate_roots(); !roots.empty()) set(CURLOPT_CAINFO, roots.c_str());
     }
 
     void set_proxy() {
@@ -274,6 +274,9 @@ class Exchange {
             return failure(Failure::UnknownHost, fmt::format("host '{}' does not resolve", route_.url.host()));
         const auto reason = clean_utf8(*curl_reason_ ? curl_reason_ : curl_easy_strerror(code));
         if (code == CURLE_URL_MALFORMAT) return failure(Failure::BadRequest, reason);
+        if (code == CURLE_PEER_FAILED_VERIFICATION || code == CURLE_SSL_CACERT_BADFILE ||
+            code == CURLE_SSL_CONNECT_ERROR)
+            return failure(Failure::Insecure, reason);
         // The second code is libcurl's for a first line that is not HTTP.
         const bool began = head_bytes_ > 0 || code == CURLE_WEIRD_SERVER_REPLY || code == CURLE_UNSUPPORTED_PROTOCOL;
         return failure(began ? Failure::CutOff : Failure::Unreachable, reason);

@@ -16,6 +16,7 @@
 #include "base/stop_signals.h"
 #include "base/text.h"
 #include "base/ticker.h"
+#include "net/certificate_roots.h"
 #include "net/proxy.h"
 #include "net/server.h"
 #include "runs/run_jobs.h"
@@ -58,6 +59,8 @@ void start_logging(const Settings& settings) {
     // It may hold a password, so only its name is told.
     for (const auto& name : net::misread_proxies())
         spdlog::warn("{} holds no proxy's address: requests that it concerns fail", name);
+    if (!net::has_certificate_roots())
+        spdlog::warn("SSL_CERT_FILE names no file of certificates: no other server is trusted");
 }
 
 // Links for people begin with it, and a browser takes one without a scheme for a path.

@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 constexpr std::string_view kFolderLabel = "tavro/workspace/1";
 constexpr std::string_view kSingleFileLabel = "ws/";
 
-constexpr std::size_t kRawKeyBytes = 32;
+constexpr std::size_t kRawKeyBytes = 32, kMinimumKeyLength = 32;
 constexpr const char* kWrongKey = "the space does not open: wrong master key, or altered file";
 
 fs::path file_in_folder(const fs::path& data_dir, const std::string& workspace) {
@@ -75,6 +75,10 @@ bool is_foreign_key(const fs::path& data_dir, std::string_view master_key) {
 }
 
 }  // namespace
+
+void check_master_key(std::string_view key) {
+    if (key.size() < kMinimumKeyLength) throw Error("TAVRO_MASTER_KEY must be at least 32 characters");
+}
 
 std::vector<std::string> stored_workspaces(const fs::path& data_dir) {
     std::vector<std::string> names;

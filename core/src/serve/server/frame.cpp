@@ -159,15 +159,6 @@ class Passage {
     bool admitted_ = false;
 };
 
-void remove_leftovers(const std::filesystem::path& body_file) {
-    std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(body_file.parent_path(), error)) {
-        const auto name = entry.path().filename().string();
-        if (!name.starts_with(body_file.filename().string() + '.') || !name.ends_with(".tmp")) continue;
-        if (!std::filesystem::remove(entry, error)) spdlog::warn("{} is not removed: {}", name, error.message());
-    }
-}
-
 }  // namespace
 
 Frame::Frame(ServerState& server)

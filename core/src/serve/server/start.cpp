@@ -26,6 +26,7 @@
 #include "state/server_state.h"
 #include "store/backups.h"
 #include "store/compaction.h"
+#include "store/layout.h"
 #include "store/people.h"
 
 namespace tavro {
@@ -210,6 +211,7 @@ void serve(const Settings& settings) {
     refuse_unknown_rights(settings);
 
     const auto master_key = load_master_key(settings);
+    check_master_key(master_key);
     const auto data_folder_lock = lock_data_folder(settings.data_dir);
     keep_others_out(settings.data_dir);
     ServerState state(settings, master_key);

@@ -21,6 +21,7 @@ const number = (value) => (isKnown(value) ? Number(value).toLocaleString("en-US"
 const bareHost = (connector) => String(connector.host ?? "").replace(/^https?:\/\//, "");
 const columnCount = (table) => listOf(table.columns).length || table.column_count || 0;
 const rowCount = (table) => `${number(table.rows)}${table.rows_capped ? "+" : ""}`;
+const rowsText = (table) => (table.rows === 1 ? "1 row" : `${rowCount(table)} rows`);
 // Any other status may begin with the name of a connection, such as "okta: failed".
 const isGoodStatus = (status) => status === "ok";
 
@@ -31,7 +32,7 @@ function checkResult(check, notRun, passing) {
 
 const LINES = {
     connector: (connector) => bareHost(connector) || counted(listOf(connector.streams).length, "stream"),
-    table: (table) => (isKnown(table.rows) ? `${rowCount(table)} rows` : counted(columnCount(table), "column")),
+    table: (table) => (isKnown(table.rows) ? rowsText(table) : counted(columnCount(table), "column")),
     view(view) {
         const sources = listOf(view.up).map((source) => pretty(source.name));
         return sources.length ? `from ${sources.join(", ")}` : counted(columnCount(view), "column");

@@ -1,5 +1,5 @@
 import { el, fewOf } from "@tavro/ui/dom.js";
-import { backupTime, localTime, problemParts, problemText } from "@tavro/ui/text.js";
+import { backupTime, counted, localTime, problemParts, problemText } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { button } from "../controls.js";
@@ -46,7 +46,8 @@ function healthCard(space) {
     return card({ title: `Space ${space.overview.space}`, actions },
         healthNote(space.overview),
         muted(
-            `${health.tables} tables, ${health.views} views, ${health.questions} questions`,
+            [["table", health.tables], ["view", health.views], ["question", health.questions]]
+                .map(([noun, count]) => counted(count, noun)).join(", "),
             ` · encrypted at rest: ${health.encrypted_at_rest}`,
             ` · last backup: ${health.last_backup ? backupTime(health.last_backup) : "none"}`));
 }

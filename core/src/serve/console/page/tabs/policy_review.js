@@ -1,6 +1,7 @@
 // One version of an access policy, as the person who decides reads it.
 
 import { el } from "@tavro/ui/dom.js";
+import { counted } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { BY, path } from "../api.js";
@@ -17,7 +18,7 @@ const OPEN_REVIEW = "review";
 function testLine(report) {
     if (!report?.passed) return note("Leak probes did NOT pass", "bad");
     const warnings = report.warnings?.length > 0 ? ` — warnings: ${report.warnings.join("; ")}` : "";
-    return note(`Leak probes passed (${report.checks} checks)${warnings}`, "ok");
+    return note(`Leak probes passed (${counted(report.checks, "check")})${warnings}`, "ok");
 }
 
 function difference(diff) {

@@ -1,6 +1,8 @@
 // How the connections of an agent-made connector are named and described. Nothing here draws or sends.
 
+import { connectionWords } from "./connection.js";
 import { listOf } from "./lists.js";
+import { dotted } from "./text.js";
 
 const CODE_MAX = 41;
 const LIGATURES = { œ: "oe", Œ: "OE", æ: "ae", ß: "ss" };
@@ -44,14 +46,9 @@ export const labelOf = (row) => row.label || row.connection;
 // Whether the secret of that name says who signs in, and so may be seen while it is typed.
 export const isShownWhileTyped = (name) => /(login|user|email|account|id)$/i.test(name);
 
-function stateText({ needs_review: needsReview, connected, check }) {
-    if (needsReview) return "The connector changed how it signs in. Type this connection again";
-    if (check?.ok === false) return `Not accepted by the service${check.detail ? ` · ${check.detail}` : ""}`;
-    if (!connected) return "Waiting for connection";
-    return check?.ok ? "Connected · verified" : "Connected";
-}
-
+// `detail` is what the service said when it did not accept the connection.
 export function connectionState(row) {
-    const works = row.connected && row.check?.ok !== false && !row.needs_review;
-    return { text: `${stateText(row)}${row.default ? " · Default" : ""}`, tone: works ? "ok" : "warn" };
+    const { text, tone } = connectionWords(row);
+    const reason = tone !== "ok" && row.check?.ok === false && row.check.detail;
+    return { text: dotted(text, reason, row.default && "Default"), tone };
 }

@@ -11,7 +11,7 @@ import { logoTile, mutedLine, stateLine } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";
 import { Sheet } from "../widgets/sheet.js";
 import { agentConnectors, iconOf, loadConnectors } from "./agent-connectors.js";
-import { emptyForm, holdForm, sayInForm, showForm, typedConnection } from "./connection-form.js";
+import { emptyForm, firstField, holdForm, sayInForm, showForm, typedConnection } from "./connection-form.js";
 
 const CONFIRM_MS = 4000;
 const NEEDS = ["secrets", "session", "oauth", "none"];
@@ -43,7 +43,7 @@ function openForm(row) {
     showForm(connector, row);
     if (connector.needs !== "secrets") return sheet.open();
     if (!row) track("connection_add_started");
-    sheet.open(byId("cxc-label"));
+    sheet.open(firstField());
 }
 
 function openList() {

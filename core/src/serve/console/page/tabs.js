@@ -1,5 +1,6 @@
 // The rail and the sections. A tab is { key, title, icon, intro, draw(space), drawnWhenShown }, and `draw` gives its
-// content or a promise of it. Besides what main.js puts into `space`, it finds `redraw()` there, for that tab alone.
+// content or a promise of it. Besides what main.js puts into `space`, it finds there, for that tab alone, `redraw()` and
+// `isShown()`, and `openCard(key, name)`, which leads to a card of another tab.
 
 import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
@@ -54,18 +55,34 @@ export class Tabs {
     }
 
     #draw(page) {
-        return page.region.draw(() => page.tab.draw({ ...this.#space, redraw: () => this.#draw(page) }));
+        const own = {
+            redraw: () => this.#draw(page),
+            isShown: () => page.tab.key === this.#current,
+            openCard: (key, name) => this.#openCard(key, name),
+        };
+        return page.region.draw(() => page.tab.draw({ ...this.#space, ...own }));
     }
 
-    show(key) {
+    async #openCard(key, name) {
+        await this.show(key);
+        const { element } = this.#pages.find((page) => page.tab.key === key).region;
+        const card = [...element.querySelectorAll(".card")].find((other) => other.dataset.name === name);
+        if (!card) return;
+        card.open = true;
+        card.focus({ preventScroll: true });
+        card.scrollIntoView();
+    }
+
+    // Resolves when the tab is drawn, if showing it draws it anew.
+    async show(key) {
         this.#current = key;
         for (const page of this.#pages) {
-            const isCurrent = page.tab.key === key;
-            page.section.hidden = !isCurrent;
-            page.button.setAttribute("aria-current", isCurrent && "page");
-            if (isCurrent && page.tab.drawnWhenShown && this.#space) this.#draw(page);
+            page.section.hidden = page.tab.key !== key;
+            page.button.setAttribute("aria-current", page.tab.key === key && "page");
         }
         window.scrollTo(0, 0);
+        const shown = this.#pages.find((page) => page.tab.key === key);
+        if (shown.tab.drawnWhenShown && this.#space) await this.#draw(shown);
     }
 
     // Resolves when the tab in view is drawn.

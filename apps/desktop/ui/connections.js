@@ -1,8 +1,6 @@
 // How the connections of an agent-made connector are named and described. Nothing here draws or sends.
 
-import { connectionWords } from "./connection.js";
 import { listOf } from "./lists.js";
-import { dotted } from "./text.js";
 
 const CODE_MAX = 41;
 const LIGATURES = { œ: "oe", Œ: "OE", æ: "ae", ß: "ss" };
@@ -45,10 +43,3 @@ export const labelOf = (row) => row.label || row.connection;
 
 // Whether the secret of that name says who signs in, and so may be seen while it is typed.
 export const isShownWhileTyped = (name) => /(login|user|email|account|id)$/i.test(name);
-
-// `detail` is what the service said when it did not accept the connection.
-export function connectionState(row) {
-    const { text, tone } = connectionWords(row);
-    const reason = tone !== "ok" && row.check?.ok === false && row.check.detail;
-    return { text: dotted(text, reason, row.default && "Default"), tone };
-}

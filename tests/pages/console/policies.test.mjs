@@ -127,7 +127,7 @@ consoleTest("a transform is enabled only as it was read", async ({ ui, server })
     await ui.open();
     await ui.tab("Access policies");
     const card = ui.card("Transforms");
-    await expectText(card, /Requested by owner@example.com.*value\[0\].*"passed": true/s);
+    await expectText(card, /Requested by owner@example.com.*value\[0\].*“Byron” → “B”/s);
 
     await requestTransform(server, "initial", "function transform(value) { return value[1]; }");
     await press(card, "Enable transform");

@@ -10,7 +10,7 @@ import { askForConnector, connectorsTab } from "./connectors.js";
 function streamCell(space, { connector, stream, out_of_service: state }) {
     const name = `${connector}.${stream}`;
     if (state === "removed") return name;
-    return button(name, () => space.openCard(connectorsTab.key, connector), { look: "quiet small" });
+    return button(name, () => space.openCard(connectorsTab.key, connector), { look: "quiet small link" });
 }
 
 const runColumns = (space) => [

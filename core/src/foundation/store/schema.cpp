@@ -33,7 +33,8 @@ CREATE TABLE IF NOT EXISTS _tavro_tables(name TEXT PRIMARY KEY, kind TEXT NOT NU
 CREATE TABLE IF NOT EXISTS _tavro_columns(table_name TEXT, name TEXT, type TEXT, description TEXT,
     nullable INTEGER, derived TEXT, inputs TEXT, PRIMARY KEY(table_name, name));
 -- Written by the triggers of catalog/history.cpp. op 'update' has one row for each changed column; 'insert' and
--- 'delete' have one with the whole record. row_key lists the primary key. Unused: import_id.
+-- 'delete' have one with the whole record. row_key lists the primary key. import_id is a number
+-- that all changes of one write share; earlier releases leave it NULL.
 CREATE TABLE IF NOT EXISTS _tavro_history(id INTEGER PRIMARY KEY AUTOINCREMENT,
     at TEXT DEFAULT (datetime('now')), actor TEXT, import_id INTEGER, table_name TEXT, row_key TEXT, op TEXT,
     column_name TEXT, old TEXT, new TEXT);
@@ -557,7 +558,10 @@ void update_schema(db::Connection& db) {
         if (step.failure) log_failure(step.failure, [&] { take(db, step); });
     // The last release may have written both into a file that has taken every step.
     log_failure("the kinds of earlier sentences are not named", [&] { name_kinds_of_sentences(db); });
-    log_failure("the metrics of an earlier build did not become questions", [&] { copy_metrics(db); });
+    log_failure("the metrics of an earlier build did not become questions", [&] {
+        copy_metrics(db);
+        record_sources_of_metrics(db);
+    });
 }
 
 }  // namespace tavro

@@ -1,6 +1,6 @@
 // The rail and the sections. A tab is { key, title, icon, intro, draw(space), drawnWhenShown }, and `draw` gives its
-// content or a promise of it. Besides what main.js puts into `space`, it finds there, for that tab alone, `redraw()` and
-// `isShown()`, and `openCard(key, name)`, which leads to a card of another tab.
+// content or a promise of it. Besides what main.js puts into `space`, it finds there `redraw()` and `isShown()`, for that
+// tab alone, and `openCard(key, name)`, which leads to a card of another tab.
 
 import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
@@ -54,6 +54,17 @@ export class Tabs {
         return this.#pages.at(-1);
     }
 
+    async #openCard(key, name) {
+        const page = this.#pages.find(({ tab }) => tab.key === key);
+        this.show(key);
+        await this.#draw(page);
+        const card = [...page.region.element.querySelectorAll(".card")].find((other) => other.dataset.name === name);
+        if (!card) return;
+        card.open = true;
+        card.focus({ preventScroll: true });
+        card.scrollIntoView();
+    }
+
     #draw(page) {
         const own = {
             redraw: () => this.#draw(page),
@@ -63,26 +74,15 @@ export class Tabs {
         return page.region.draw(() => page.tab.draw({ ...this.#space, ...own }));
     }
 
-    async #openCard(key, name) {
-        await this.show(key);
-        const { element } = this.#pages.find((page) => page.tab.key === key).region;
-        const card = [...element.querySelectorAll(".card")].find((other) => other.dataset.name === name);
-        if (!card) return;
-        card.open = true;
-        card.focus({ preventScroll: true });
-        card.scrollIntoView();
-    }
-
-    // Resolves when the tab is drawn, if showing it draws it anew.
-    async show(key) {
+    show(key) {
         this.#current = key;
         for (const page of this.#pages) {
-            page.section.hidden = page.tab.key !== key;
-            page.button.setAttribute("aria-current", page.tab.key === key && "page");
+            const isCurrent = page.tab.key === key;
+            page.section.hidden = !isCurrent;
+            page.button.setAttribute("aria-current", isCurrent && "page");
+            if (isCurrent && page.tab.drawnWhenShown && this.#space) this.#draw(page);
         }
         window.scrollTo(0, 0);
-        const shown = this.#pages.find((page) => page.tab.key === key);
-        if (shown.tab.drawnWhenShown && this.#space) await this.#draw(shown);
     }
 
     // Resolves when the tab in view is drawn.

@@ -47,8 +47,8 @@ consoleTest("a connector tells why its tables are old, and a new key mends it at
     await defineCrm(server, provider);
     await server.admin("PUT", "/connectors/crm/secrets", { values: { token: "the-new-key" } });
     for (const dry_run of [true, false]) await server.tool("connector_run", { ...CRM_CONTACTS, dry_run });
-    await server.admin("PUT", "/schedules/crm/contacts", { enabled: true });
     await server.admin("PUT", "/connectors/crm/secrets", { values: { token: "an-old-key" } });
+    await server.admin("PUT", "/schedules/crm/contacts", { enabled: true });
     await ui.open();
     await eventually(async () => {
         const { connectors: [crm] } = await server.admin("GET", "/ui/connectors");

@@ -10,6 +10,7 @@
 #include "connections/schedules.h"
 #include "definitions/whole_sight.h"
 #include "outbox/resolutions.h"
+#include "sign_in/sessions.h"
 
 namespace tavro {
 
@@ -100,6 +101,16 @@ void forget_check(db::Connection& db, std::string_view connector, std::string_vi
     hasten_outbox_entries(db, connector, connection);
 }
 
+// A browser shares its session again whenever a cookie changes, which mends nothing that works.
+bool is_working_session(db::Connection& db, const Connector& connector, std::string_view connection) {
+    return uses_session(connector.spec) &&
+           holds_session(connector.spec, connection_secrets(db, connector.name, connection)) &&
+           db.count(
+               "SELECT count(*) FROM _tavro_connections WHERE connector=? AND connection=? "
+               "AND (sign_in_refusal IS NOT NULL OR check_ok=0)",
+               connector.name, connection) == 0;
+}
+
 // Absent when no connection is stored.
 std::optional<std::string> oldest_connection(db::Connection& db, std::string_view connector) {
     const auto with_row = db.find<std::string>(
@@ -146,7 +157,7 @@ ConnectorSecrets save_entered_secrets(db::Connection& db, const Connector& conne
         ensure_connection(db, connector, connection);
         db.run("UPDATE _tavro_connections SET auth_kind=? WHERE connector=? AND connection=?", auth_kind(connector),
                connector.name, connection);
-        sign_in_renewed(db, connector.name, connection);
+        if (!is_working_session(db, connector, connection)) sign_in_renewed(db, connector.name, connection);
     }
     return connection_secrets_merge(db, connector.name, connection, secrets);
 }

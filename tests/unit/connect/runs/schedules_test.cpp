@@ -264,6 +264,18 @@ TEST_F(Schedules, ARefusedKeyIsToldAndAnotherOneRunsAtOnce) {
     EXPECT_EQ(overview()["stream_list"][0]["runs"][0]["why"], nullptr);
 }
 
+TEST_F(Schedules, ASessionThatABrowserSharesAgainStartsNoRun) {
+    define("", kHourly, R"({"auth":{"kind":"session","secret":null,"cookies_secret":"jar"},"secrets":null})");
+    execute("UPDATE _tavro_connector_schedule SET enabled=1, next_run=datetime('now', '+50 minutes')");
+    for (const auto& [cookies, due] : {std::pair{"a=1", "1"}, std::pair{"a=2", "0"}}) {
+        with_writer(store, "ana", [&, cookies = cookies](db::Connection& db) {
+            save_entered_secrets(db, load_connector(db, "crm"), "default", {{"jar", cookies}});
+        });
+        EXPECT_EQ(rows("SELECT next_run <= datetime('now') FROM _tavro_connector_schedule"), due) << cookies;
+        execute("UPDATE _tavro_connector_schedule SET next_run=datetime('now', '+50 minutes')");
+    }
+}
+
 TEST_F(Schedules, PauseAtOnceWhenTheSignInIsLostDuringARun) {
     define_signed_in("ctx.http.get('/items')");
     dry_run();

@@ -179,7 +179,7 @@ test("routes", () => {
     const begins = ({ steps }, given) => given.every((word, i) => i < steps.length && fits(steps[i], word));
     const wrongPaths = (text) => matches(text, /`(\/[\w/{}-]+)`/g).flat().filter((path) => {
         const given = path.replace(/\/$/, "").split("/");
-        const family = routes.filter(({ steps }) => steps.length > 2 && steps[1] === given[1]);
+        const family = routes.filter(({ steps }) => steps.length > 2 && steps[2] && steps[1] === given[1]);
         return family.length > 0 && !family.some((route) => begins(route, given));
     });
     const wrongRoutes = (text) => [...wrongPaths(text), ...[

@@ -25,8 +25,10 @@ export function backupTime(name) {
     return parts.length > 0 ? localTime(`${parts.slice(0, 3).join("-")} ${parts.slice(3).join(":")}`) : name;
 }
 
-// What the server calls by the names of lists in its report.
+// What the server words for agents, by its kind.
 const PROBLEMS = {
+    failed_runs: "the last runs failed (Connectors tells why)",
+    partial_runs: "the last runs did not bring everything (Connectors tells why)",
     stale_sealed_tables: "tables that their connector has not filled for too long",
     objects_with_a_missing_source: "what reads a table that is gone",
 };

@@ -173,19 +173,20 @@ TEST_F(Connections, AppearInTheOverviewOfBothScreens) {
         "needs":"secrets","connected":true,"host":"127.0.0.1","docs_host":"docs.example.com","login_host":null,
         "secrets":[{"name":"token","label":"token","help":"","set":true}],
         "connections":[{"connection":"Work","label":"Work","default":true,"type":"bearer","connected":true,
-            "needs_review":false,"check":null,"can_check":true,
+            "needs_review":false,"check":null,"can_check":true,"state":"untried",
             "secrets":[{"name":"token","label":"token","help":"","set":true}]}],
         "has_secrets":true,
         "stream_list":[{"name":"items","table":"items","every_minutes":null,"enabled":false,"paused_reason":null,
-            "connections":null,"connection_in_key":true}],
+            "next_run":null,"connections":null,"connection_in_key":true,"runs":[]}],
         "description":"","streams":1}]})");
     Json shown = admin("GET", "/admin/ui/connectors");
     EXPECT_EQ(json(local("/local/connectors", "")), shown);
     shown["connectors"][0]["stream_list"][0]["paused_reason"] = nullptr;
-    EXPECT_EQ(shown, overview);
+    EXPECT_EQ(shown["connectors"], overview["connectors"]);
+    EXPECT_EQ(shown["redirect_uri"], server.url("/oauth/callback"));
 
     local("/local/spaces", R"({"slug":"empty"})");
-    EXPECT_EQ(local("/local/connectors?workspace=empty", ""), R"({"connectors":[]})");
+    EXPECT_EQ(json(local("/local/connectors?workspace=empty", ""))["connectors"], Json::array());
 }
 
 TEST_F(Connections, OnlyTheAdministratorStartsASignIn) {

@@ -35,6 +35,7 @@ TEST_F(Routes, MatchPathsMethodsAndTokens) {
     const Exchange cases[] = {
         {"GET", "/nothing", "", "", 404, ""},
         {"GET", "/health/", "", "", 404, ""},
+        {"GET", "/", "", "", 302, ""},
         {"HEAD", "/health", "", "", 200, ""},
         {"DELETE", "/health", "", "", 405, ""},
         {"GET", "/admin/people", "", "", 401, ""},
@@ -68,6 +69,8 @@ TEST_F(Routes, MatchPathsMethodsAndTokens) {
         EXPECT_EQ(response.body, answer) << method << " " << path;
     }
     EXPECT_EQ(server.send("DELETE", "/health", "").headers.find("allow"), "GET, HEAD");
+    EXPECT_EQ(server.send("GET", "/", "").headers.find("location"), "console");
+    EXPECT_EQ(server.send("GET", "/console/", "").body, server.send("GET", "/console", "").body);
 }
 
 TEST_F(Routes, ServeTheIconThatAgentsAreToldOf) {

@@ -101,7 +101,8 @@ consoleTest("a secret typed while the same card is saved is the next draft", asy
     await ui.tab("Connectors");
     const speedUp = await slowDown(page);
     const card = ui.card("books");
-    await card.getByLabel("Or a new connection code").fill("sales_eu");
+    await card.getByRole("combobox").selectOption("Another account…");
+    await card.getByLabel("Its code, which agents read").fill("sales_eu");
     await card.getByLabel("Client id").fill("the-id");
     await card.getByLabel("Client id").press("Enter");
     await card.getByLabel("Client secret").pressSequentially("typed while it is saved", { delay: 80 });

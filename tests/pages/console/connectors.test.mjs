@@ -40,6 +40,30 @@ consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, serve
     await ui.toast(/changed since you read it: it is now in version 2/, { bad: true });
 }, { expectedErrors: [refusal(400)] });
 
+consoleTest("a connector tells why its tables are old, and a new key mends it at once", async (setting) => {
+    const { ui, page, server, provider } = setting;
+    const isKnown = ({ headers }) => headers.authorization === "Bearer the-new-key";
+    provider.on("/contacts", (request) => (isKnown(request) ? { json: [{ id: "a" }] } : { status: 401 }));
+    await defineCrm(server, provider);
+    await server.admin("PUT", "/connectors/crm/secrets", { values: { token: "the-new-key" } });
+    for (const dry_run of [true, false]) await server.tool("connector_run", { ...CRM_CONTACTS, dry_run });
+    await server.admin("PUT", "/connectors/crm/secrets", { values: { token: "an-old-key" } });
+    await server.admin("PUT", "/schedules/crm/contacts", { enabled: true });
+    await ui.open();
+    await eventually(async () => {
+        const { connectors: [crm] } = await server.admin("GET", "/ui/connectors");
+        return crm.connections[0].state === "refused";
+    });
+    await ui.typeToken("");
+    await press(await ui.tab("Overview"), "crm.contacts");
+    const card = ui.card("crm");
+    await expectText(card, /Refused by the service.*HTTP 401: the key was refused.*Since \d{4}.*last good run was on \d{4}/);
+    await press(card, "Enter a new key");
+    await page.keyboard.type("the-new-key\n");
+    await expectText(card, /Connected.*last: ok/);
+    assert.equal(await card.getByRole("button", { name: "Enter a new key" }).count(), 0);
+});
+
 consoleTest("a sign-in is for the chosen account, and opens web addresses only", async (setting) => {
     const { ui, page, server, provider } = setting;
     provider.otherwise({ body: "Sign in" });
@@ -49,7 +73,9 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
     await ui.tab("Connectors");
     const card = ui.card("books");
     await expectText(card, /Client id set.*Client secret set/);
-    await card.getByLabel("Or a new connection code").fill("sales_eu");
+    await expectText(card, new RegExp(`${server.url("/oauth/callback")}.*Client id`));
+    await card.getByRole("combobox").selectOption("Another account…");
+    await card.getByLabel("Its code, which agents read").fill("sales_eu");
     await expectText(card, /Client id missing.*Client secret optional/);
     await card.getByLabel("Client id").fill("second");
     await card.getByLabel("Client secret").fill("two");
@@ -58,7 +84,6 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
 
     const opened = page.context().waitForEvent("page");
     await press(card, "Connect the account (OAuth)");
-    await expectText(card, new RegExp(`register at the provider: ${server.url("/oauth/callback")}`));
     const [request] = await provider.waitForRequests(1, "/authorize");
     assert.equal(request.query.get("client_id"), "second");
     const signInPage = await opened;
@@ -80,9 +105,6 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
     provider.on("/token", { json: { access_token: "the-token", expires_in: 864000 } });
     const back = `/oauth/callback?code=the-code&state=${request.query.get("state")}`;
     assert.equal((await fetch(server.url(back))).status, 200);
-    await ui.open();
-    await ui.tab("Connectors");
-    await card.getByRole("combobox").selectOption("sales_eu");
     await expectText(card, /Signed in until \d{4}-\d\d-\d\d \d\d:\d\d\. Connect the account again before then/);
 });
 

@@ -21,12 +21,6 @@ std::string_view verdict_of(double records_per_call, std::size_t calls, std::str
     return strategy == "per_record" ? "unit (declared)" : "unit";
 }
 
-Json status_counts(const sandbox::Outcome& script) {
-    Json counts = Json::object();
-    for (const auto& [status, count] : script.statuses) counts[std::to_string(status)] = count;
-    return counts;
-}
-
 Json net_stats_json(const HostNetStats& net) {
     return {{"requests", net.requests},
             {"retries", net.retries},
@@ -144,6 +138,12 @@ void add_remarks(Json& answer, const RunResult& result) {
 std::string_view status_word(RunStatus status) {
     constexpr std::string_view kWords[] = {"ok", "partial", "failed", "cancelled"};
     return kWords[static_cast<int>(status)];
+}
+
+Json status_counts(const sandbox::Outcome& script) {
+    Json counts = Json::object();
+    for (const auto& [status, count] : script.statuses) counts[std::to_string(status)] = count;
+    return counts;
 }
 
 Json run_answer(const RunResult& result) {

@@ -79,6 +79,9 @@ std::string same_key_sentence(const RunResult& result);
 // A sentence for each way in which the table may lack records that the provider has.
 std::vector<std::string> missing_records(const RunResult& result);
 
+// {HTTP status: number of answers}, with "0" for calls without an answer.
+Json status_counts(const sandbox::Outcome& script);
+
 // The answer for an agent.
 Json run_answer(const RunResult& result);
 

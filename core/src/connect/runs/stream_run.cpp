@@ -9,6 +9,7 @@
 
 #include "base/json_view.h"
 #include "connections/connection_changes.h"
+#include "connections/connections.h"
 #include "guard/read.h"
 #include "provider/connection_check.h"
 #include "provider/masked_texts.h"
@@ -383,8 +384,24 @@ std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, Store& store,
     try {
         return connection_call_context(providers, store, plan.snapshot, std::move(cancel));
     } catch (const CredentialsRefused& refusal) {
-        throw LastingRefusal(refusal.what());
+        throw SignInNeeded(refusal.what());
     }
+}
+
+// What the answers tell of the connection's secrets. A service that knows the caller may still refuse one stream with
+// 403, so that alone counts only for secrets that it has never accepted.
+void note_secrets(Store& store, const ConnectionSnapshot& connection, const RunResult& result) {
+    if (result.script.calls == 0) return;
+    if (result.status == RunStatus::ok) return record_connection_works(store, connection);
+    const auto& answers = result.script.statuses;
+    if (connection.secrets.empty() || answers.size() != 1) return;
+    const int status = answers.begin()->first;
+    const auto was_accepted = [&] {
+        return is_accepted_connection(*store_reader(store), connection.connector.name, connection.connection);
+    };
+    if (status == 401 || (status == 403 && !was_accepted()))
+        record_connection_check(store, connection, CheckOutcome::refused,
+                                fmt::format("HTTP {}: the key was refused", status));
 }
 
 }  // namespace
@@ -394,7 +411,7 @@ RunResult run_stream(const RunServices& services, const Caller& caller, const Ru
     const auto plan = plan_run(caller.store, request);
     const auto context = sign_in(services.providers, caller.store, plan, std::move(cancel));
     auto result = Run(services.running, caller, request, plan, *context).execute();
-    if (result.status == RunStatus::ok && !request.dry_run) record_connection_works(caller.store, plan.snapshot);
+    note_secrets(caller.store, plan.snapshot, result);
     if (is_mcp_connector(plan.snapshot.spec())) report_remote_run(*context, result);
     return result;
 }

@@ -68,23 +68,13 @@ Json connector_versions(Store& store) {
     return connectors;
 }
 
-// The names of the declared secrets that one connection has.
-Json set_secrets(const ConnectorSpec& spec, const ConnectorSecrets& stored) {
-    Json names = Json::array();
-    for (const auto& secret : spec.secrets)
-        if (stored.contains(secret.name)) names.push_back(secret.name);
-    return names;
-}
-
 Json connector_entry(db::Connection& db, const Sight& sight, const Connector& connector) {
     const auto& spec = connector.spec;
     Json connections = Json::array(), streams = Json::array();
     ConnectorSecrets stored_secrets;
     for (const auto& code : connection_codes(db, connector.name)) {
-        auto own_secrets = connection_secrets(db, connector.name, code);
-        connections.push_back({{"name", code}, {"secrets_set", set_secrets(spec, own_secrets)}});
-        if (const auto end = sign_in_end(own_secrets)) connections.back()["signed_in_until"] = *end;
-        stored_secrets.merge(std::move(own_secrets));
+        connections.push_back({{"name", code}});
+        stored_secrets.merge(connection_secrets(db, connector.name, code));
     }
     for (const auto& stream : spec.streams) {
         if (!sight.sees(stream.target_table)) continue;

@@ -45,7 +45,9 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
     // clang-format off
     return {
         {"GET", "/health", kOpen, health, {.in_place = true}},
+        {"GET", "/", kOpen, console_link, {.in_place = true}},
         {"GET", "/console", kOpen, console_page, {.in_place = true}},
+        {"GET", "/console/", kOpen, console_page, {.in_place = true}},
         {"GET", "/icon.png", kOpen, server_icon, {.in_place = true}},
         {"GET", "/upload/{ws}/{token}", kOpen, upload_page},
         {"PUT", "/upload/{ws}/{token}", kOpen, upload_put, {.body = bytes, .body_limit = 30 * 1024 * 1024, .check_head = upload_check}},

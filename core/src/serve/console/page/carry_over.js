@@ -48,7 +48,13 @@ function groupsIn(root) {
 // Beside a draft, the other fields of its group show what the server holds now.
 function bringUpToDate(group, drawn) {
     const selects = drawn.querySelectorAll("select");
-    group.querySelectorAll("select").forEach((select, index) => select.replaceChildren(...selects[index].options));
+    group.querySelectorAll("select").forEach((select, index) => {
+        // An option that is moved forgets whether it was the chosen one.
+        const { value } = selects[index];
+        select.replaceChildren(...selects[index].options);
+        select.value = value;
+        select.dispatchEvent(new Event("input"));
+    });
     const latest = fieldsIn(drawn);
     fieldsIn(group).forEach((field, index) => {
         if (isEdited(field) || latest[index]?.type !== field.type) return;

@@ -107,6 +107,10 @@ async function copy(text) {
     toast("Copied");
 }
 
+export function copyButton(text, attributes) {
+    return button("Copy", () => copy(text), attributes);
+}
+
 // Hands a request that needs an agent to the person's assistant. `look` holds classes of .btn.
 export function ask(space, label, request, look = "small") {
     const text = `Using Tavro, in workspace "${space.name}", ${request}`.slice(0, REQUEST_LIMIT);
@@ -120,5 +124,5 @@ export function ask(space, label, request, look = "small") {
     const copyLook = classes("quiet", look === "small" && "small");
     return el("span", { class: "pair ask" },
         link,
-        button("Copy", () => copy(text), { look: copyLook, title: "Copy the request" }));
+        copyButton(text, { look: copyLook, title: "Copy the request" }));
 }

@@ -1,5 +1,6 @@
 // The rail and the sections. A tab is { key, title, icon, intro, draw(space), drawnWhenShown }, and `draw` gives its
-// content or a promise of it. Besides what main.js puts into `space`, it finds `redraw()` there, for that tab alone.
+// content or a promise of it. Besides what main.js puts into `space`, it finds there `redraw()` and `isShown()`, for that
+// tab alone, and `openCard(key, name)`, which leads to a card of another tab.
 
 import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
@@ -53,8 +54,24 @@ export class Tabs {
         return this.#pages.at(-1);
     }
 
+    async #openCard(key, name) {
+        const page = this.#pages.find(({ tab }) => tab.key === key);
+        this.show(key);
+        await this.#draw(page);
+        const card = [...page.region.element.querySelectorAll(".card")].find((other) => other.dataset.name === name);
+        if (!card) return;
+        card.open = true;
+        card.focus({ preventScroll: true });
+        card.scrollIntoView();
+    }
+
     #draw(page) {
-        return page.region.draw(() => page.tab.draw({ ...this.#space, redraw: () => this.#draw(page) }));
+        const own = {
+            redraw: () => this.#draw(page),
+            isShown: () => page.tab.key === this.#current,
+            openCard: (key, name) => this.#openCard(key, name),
+        };
+        return page.region.draw(() => page.tab.draw({ ...this.#space, ...own }));
     }
 
     show(key) {

@@ -166,13 +166,14 @@ consoleTest("a team tells before it is saved whose data it opens and closes", as
     await expectText(ui.card("Teams"), /Sales.*no policy.*Vertrieb Süd.*vertrieb/);
     await section.getByLabel("Team name").fill("Vertrieb Süd");
     await section.getByLabel("Members").fill("bob@example.org; eve@example.org; cy@example.org");
-    const joins = "Save Vertrieb Süd?\n\ncy@example.org will no longer see fees, salaries.";
+    const joins = "Save Vertrieb Süd?\n\ncy@example.org will see only customers.";
     await whenAsked(page, joins, "yes", () => press(section, "Save team"));
     await ui.toast("Saved Vertrieb Süd");
 
     await section.getByLabel("Team name").fill("Vertrieb Süd");
     await section.getByLabel("Members").fill("bob@example.org eve@example.org");
-    const leaves = "Remove cy@example.org from Vertrieb Süd?\n\ncy@example.org will also see fees, salaries.";
+    const leaves = "Remove cy@example.org from Vertrieb Süd?\n\n" +
+        "No policy will bind cy@example.org: they will see all data that their rights allow.";
     await whenAsked(page, leaves, "no", () => press(section, "Save team"));
     assert.equal((await server.admin("GET", "/teams")).teams[1].members.length, 3);
 });

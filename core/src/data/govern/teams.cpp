@@ -126,14 +126,19 @@ class TablesOfTeams {
     std::map<std::string, Shown> known_;  // by the policies
 };
 
-// The tables that only the first of the two shows, without those that are hidden from the person anyway, or from
-// whoever asks.
-std::vector<std::string> shown_only_by(const TablesOfTeams::Shown& one, const TablesOfTeams::Shown& other,
-                                       const Person& person, const Sight& asking) {
-    std::vector<std::string> tables;
-    for (const auto& table : one.tables)
-        if (!other.tables.contains(table) && !person.hides_table(table) && asking.sees(table)) tables.push_back(table);
-    return tables;
+// {opens, closes, sees} for a person who sees other tables, rows or columns from then on.
+Json changed_sight(const TablesOfTeams::Shown& before, const TablesOfTeams::Shown& after, const Person& person,
+                   const Sight& asking) {
+    // Neither what is hidden from the person anyway, nor what whoever asks does not see.
+    const auto names = [&](const std::set<std::string>& tables, const std::set<std::string>& others) {
+        Json list = Json::array();
+        for (const auto& table : tables)
+            if (!others.contains(table) && !person.hides_table(table) && asking.sees(table)) list.push_back(table);
+        return list;
+    };
+    return {{"opens", names(after.tables, before.tables)},
+            {"closes", names(before.tables, after.tables)},
+            {"sees", after.policies.empty() ? Json() : names(after.tables, {})}};
 }
 
 // Saves the team, after `prepare(db, team)` in the same transaction.
@@ -210,28 +215,27 @@ Json team_preview(const Caller& caller, const std::string& name, const ListChang
     TablesOfTeams tables(caller);
     refuse_linked(tables.db(), name);
     const auto members = members_of(tables.db(), name);
-    std::vector<std::string> joining, leaving;
-    // People who see the same tables from then on, by what opens and closes for them.
-    std::map<std::pair<std::vector<std::string>, std::vector<std::string>>, std::vector<std::string>> sights;
+    Json leaving = Json::array();
+    std::map<std::string, std::vector<std::string>> people_by_sight;
     for (const auto& [given, joins] : changes) {
         for (const auto& email : normal_members({given})) {
             if (contains(members, email) == joins) continue;
-            (joins ? joining : leaving).push_back(email);
+            if (!joins) leaving.push_back(email);
             auto teams = tables.db().texts("SELECT team FROM _tavro_team_members WHERE email=?", email);
             const auto& before = tables.shown_to(teams);
             apply({{name, joins}}, teams);
             const auto& after = tables.shown_to(teams);
             if (before.policies == after.policies) continue;
-            const auto person = stored_person(caller.store, email);
-            const auto& asking = caller.sight();
-            sights[{shown_only_by(after, before, person, asking), shown_only_by(before, after, person, asking)}]
-                .push_back(email);
+            const auto sight = changed_sight(before, after, stored_person(caller.store, email), caller.sight());
+            people_by_sight[json_text(sight)].push_back(email);
         }
     }
-    Json answer = {{"joining", joining}, {"leaving", leaving}, {"sights", Json::array()}};
-    for (const auto& [changed, people] : sights)
-        answer["sights"].push_back({{"people", people}, {"opens", changed.first}, {"closes", changed.second}});
-    return answer;
+    Json sights = Json::array();
+    for (const auto& [text, people] : people_by_sight) {
+        sights.push_back({{"people", people}});
+        sights.elements().back().update(parse_json(text).value());
+    }
+    return {{"leaving", std::move(leaving)}, {"sights", std::move(sights)}};
 }
 
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link) {

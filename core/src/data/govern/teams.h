@@ -36,8 +36,9 @@ struct TeamLink {
 Json team_set(const Caller& caller, const Team& team);
 // Saves only which members were changed, and refuses like team_set.
 Json team_change(const Caller& caller, const std::string& name, const ListChanges& members);
-// What such a change would open and close, and to whom. Nothing is saved. Gives {joining, leaving, sights}; a sight is
-// {people, opens, closes}, with the names of the tables. Both are empty where only rows or columns would differ.
+// What such a change would open and close, and to whom. Nothing is saved. Gives {leaving, sights}; a sight is {people,
+// opens, closes, sees}, with the names of tables. `opens` and `closes` are empty where only rows or columns would
+// differ, and `sees` is null where no policy would bind those people.
 Json team_preview(const Caller& caller, const std::string& name, const ListChanges& members);
 // Saves a team on behalf of the outside directory, linked or not. Without a link, the stored one is removed.
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link);

@@ -61,14 +61,15 @@ TEST(TeamsUnderPolicies, TellBeforeTheyAreSavedWhatThatOpensAndCloses) {
     space.activate("support", "Support", R"({"tables": {"people": {"columns": {"id": "allow"}}}})");
     person_set(space, "cy@x.org", {}, std::vector<std::string>{"people"});
 
-    EXPECT_EQ(preview(admin, "Sales", {{"ana@x.org", true}, {"bo@x.org", true}, {"cy@x.org", true}}),
-              R"([{"people":["bo@x.org"],"opens":[],"closes":["orders","owners","people","salaries"]},)"
-              R"({"people":["cy@x.org"],"opens":[],"closes":["orders","owners","salaries"]}])");
+    EXPECT_EQ(
+        preview(admin, "Sales", {{"ana@x.org", true}, {"bo@x.org", true}, {"cy@x.org", true}}),
+        R"([{"people":["bo@x.org"],"opens":[],"closes":["orders","owners","people","salaries"],"sees":["badges"]},)"
+        R"({"people":["cy@x.org"],"opens":[],"closes":["orders","owners","salaries"],"sees":["badges"]}])");
     EXPECT_EQ(preview(admin, "Support", {{" Ana@x.org", true}}),
-              R"([{"people":["ana@x.org"],"opens":["people"],"closes":[]}])");
+              R"([{"people":["ana@x.org"],"opens":["people"],"closes":[],"sees":["badges","people"]}])");
     const Person who = test::person({"schema", "destructive", "govern"}, {"people", "salaries"});
     EXPECT_EQ(preview({space, who}, "Sales", {{"ana@x.org", false}}),
-              R"([{"people":["ana@x.org"],"opens":["orders","owners"],"closes":[]}])");
+              R"([{"people":["ana@x.org"],"opens":["orders","owners"],"closes":[],"sees":null}])");
     EXPECT_EQ(json_text(team_list(admin)["teams"][0]["members"]), R"(["ana@x.org"])");
 }
 

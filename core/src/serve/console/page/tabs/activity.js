@@ -35,7 +35,7 @@ function draw(space) {
         list.draw(() => drawAfter([]));
     };
     find("");
-    return card("Latest actions", searchField("Search a table, a person or a connector", "", find), list.element);
+    return card("Latest actions", searchField("Table, person or connector", "", find), list.element);
 }
 
 export const activityTab = {

@@ -34,11 +34,11 @@ const isEmpty = (value) => value === null || value === undefined || value === ""
 const quoted = (value) => (isEmpty(value) ? "nothing" : `"${textOf(value)}"`);
 
 // What nobody changed in a record tells a person which one it is, and its ID does not.
-function recordText({ source_id: id, op, yours, written }) {
+function recordText({ source_id: id, provider_id: givenId, op, yours, written }) {
     const isWritten = (name) => written.some(({ column }) => column === name);
     const kept = Object.entries(yours ?? {}).filter(([name, value]) => !isWritten(name) && !isEmpty(value))
         .map(([, value]) => textOf(value));
-    const name = op === "create" ? "new record" : `record ${id}`;
+    const name = op === "create" && !givenId ? "new record" : `record ${givenId ?? id}`;
     return kept.length > 0 ? `${name} (${kept.slice(0, 2).join(", ")})` : name;
 }
 

@@ -29,7 +29,10 @@ const findTeam = (teams, name) => teams.find(({ team }) => team === name);
 
 const peopleText = (people) => (people.length === 1 ? people[0] : `${people.length} people`);
 
-function sightText({ people, opens, closes }) {
+function sightText({ people, opens, closes, sees }) {
+    if (!sees) return `No policy will bind ${someOf(people)}: they will see all data that their rights allow.`;
+    if (closes.length > sees.length)
+        return `${someOf(people)} will see ${sees.length > 0 ? `only ${someOf(sees)}` : "no table any more"}.`;
     const changes = [
         opens.length > 0 && `also see ${someOf(opens)}`,
         closes.length > 0 && `no longer see ${someOf(closes)}`,

@@ -47,6 +47,10 @@ function lossBy(action, entry) {
     const { table: name, requested_by: author, written } = entry;
     const ask = (question, change) =>
         [question, "", ...written.map((values) => `${values.column}: ${change(values)}`)].join("\n");
+    if (action === "take_theirs" && entry.is_deleted_there) {
+        return ask(`Delete ${recordText(entry)} from ${name}, as the provider has? ${author} wrote there:`,
+            ({ yours }) => quoted(yours));
+    }
     if (action === "take_theirs") {
         return ask(`Replace what ${author} wrote in ${name}, ${recordText(entry)}, by what the provider has?`,
             ({ yours, theirs }) => `${quoted(yours)} becomes ${quoted(theirs)}`);
@@ -147,6 +151,8 @@ export class Outbox {
         const loss = lossBy(action, entry);
         if (loss && !agreed(loss)) return;
         const { status, row } = await this.#space.api.post(path`/outbox/${entry.id}/${action}`, { by: BY });
+        // Whatever a look that is under way brings is older than the decision.
+        ++this.#looks;
         if (status === "queued") {
             this.#sentAgain.add(entry.id);
             lastingToast("Sending…");

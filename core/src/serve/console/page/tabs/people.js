@@ -19,6 +19,7 @@ const RIGHTS = {
 };
 
 const MOST_OPEN = 3;
+
 // What the server calls whoever works at its own machine without an account.
 const LOCAL_OWNER = "owner@local.tavro";
 
@@ -33,9 +34,13 @@ function askWhatIsMeant(entry, meant) {
 async function hiddenAsMeant(space, before, chosen) {
     const added = chosen.filter((entry) => !before.includes(entry));
     const { unknown } = added.length > 0 ? await space.api.ask("/people/hidden", { hidden: added }) : { unknown: {} };
-    const entries = chosen.map((entry) =>
-        Object.hasOwn(unknown, entry) ? askWhatIsMeant(entry, unknown[entry]) : entry);
-    return entries.includes(null) ? null : entries;
+    const entries = [];
+    for (const entry of chosen) {
+        const meant = Object.hasOwn(unknown, entry) ? askWhatIsMeant(entry, unknown[entry]) : entry;
+        if (!meant) return null;
+        entries.push(meant);
+    }
+    return entries;
 }
 
 // `before` and `typed` are { rights, hidden }.
@@ -100,7 +105,8 @@ async function addInTurn(space, emails) {
     } catch (error) {
         toastFailure(error);
         // The page was drawn anew meanwhile, and somebody else may be typed there by now.
-        if (!addField()?.value) addField().value = emails.join(", ");
+        const field = addField();
+        if (field && !field.value) field.value = emails.join(", ");
     }
     --underWay;
 }

@@ -29,9 +29,6 @@ constexpr const char* script_api = R"js((function (host, given) {
         const text = stored.slice(1), value = parse(text);
         return typeof value === 'object' && value ? defineProperty(value, 'toString', { value: () => text }) : value;
     };
-    const state = new Proxy({ get: storedState, set: host.setState }, {
-        set() { throw new Error('ctx.state is changed by ctx.state.set(value)'); },
-    });
 
     // What is no query, and headers wherever a script gives them, would be left out without a word.
     const request = (method, path, query, body, more) => {
@@ -95,8 +92,7 @@ constexpr const char* script_api = R"js((function (host, given) {
                          isError: !!isError };
             },
         },
-        get state() { return state; },
-        set state(value) { state.value = value; },
+        state: { get: storedState, set: host.setState },
         csv: { parse: (text, { delimiter = '', decimal = '', date_order = '' } = {}) =>
                    host.csv(text, delimiter, decimal, date_order) },
         query: (sql, params = null) => host.query(sql, params),

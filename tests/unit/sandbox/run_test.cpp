@@ -78,8 +78,12 @@ TEST(Run, GivesAnObjectBackAsOneAndToOlderScriptsAsItsText) {
         R"({"since":9007199254740993,"seen":["a"]})";
     EXPECT_THAT(run("const s = ctx.state.get(); ctx.log(`${s.since}`, s.seen, JSON.parse(s).seen[0])", with).log,
                 ElementsAre(R"(["9007199254740993",["a"],"a"])"));
-    for (const auto* code : {"ctx.state = {page: 2}", "ctx.state.page = 2"})
-        EXPECT_THAT(run(code, with).error.value_or(""), HasSubstr("ctx.state is changed by ctx.state.set(value)"));
+}
+
+TEST(Run, KeepsNothingOfWhatAScriptAssignsToItsState) {
+    const auto outcome = run("ctx.state.page = 2; ctx.state = {page: 3}; ctx.log(ctx.state.page)");
+    EXPECT_THAT(outcome.log, ElementsAre("[3]"));
+    EXPECT_EQ(outcome.state, std::nullopt);
 }
 
 TEST(Run, NamesTheHeadersThatAScriptGets) {

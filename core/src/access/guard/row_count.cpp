@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include <functional>
+#include <algorithm>
 
-#include "base/cancel.h"
+#include "db/limits.h"
 #include "db/sql.h"
 #include "guard/errors.h"
 #include "guard/read.h"
@@ -13,50 +13,59 @@ namespace tavro {
 
 namespace {
 
-constexpr std::int64_t kSteps[] = {1'000, 10'000, 100'000};
+constexpr std::int64_t kMostCounted = 100'000;
 
-using RunCount = std::function<std::optional<std::int64_t>(const std::string& sql)>;
-
-// Counts up to one step after the other, as long as the next one can be expected to end in time.
-RowCount count_in_steps(std::string_view source, std::chrono::microseconds time, const RunCount& run) {
-    const auto end = deadline_after(time);
-    RowCount count;
-    for (const auto step : kSteps) {
-        const auto start = std::chrono::steady_clock::now();
-        const auto sql = fmt::format("SELECT count(*) FROM (SELECT 1 FROM {} LIMIT {})", sql::ident(source), step + 1);
-        const auto rows = run(sql);
-        if (!rows) break;
-        if (*rows <= step) return {rows};
-        count = {step, true};
-        const auto now = std::chrono::steady_clock::now();
-        if (now + 10 * (now - start) > end) break;
-    }
-    return count;
+std::string rows_of(std::string_view source) {
+    return fmt::format("SELECT 1 FROM {} LIMIT {}", sql::ident(source), kMostCounted + 1);
 }
 
+// So few numbers stand for a count that was not finished that the next one, which ends a little earlier or later, gives
+// the same.
+RowCount more_than(std::int64_t counted) {
+    for (const auto least : {kMostCounted, std::int64_t{10'000}, std::int64_t{1'000}})
+        if (counted > least) return {least, true};
+    return {};
+}
+
+RowCount finished(std::int64_t counted) { return counted > kMostCounted ? more_than(counted) : RowCount{counted}; }
+
 }  // namespace
+
+std::chrono::milliseconds ListCountingTime::of_next() const {
+    constexpr std::chrono::milliseconds kShortest{5};
+    const auto left = std::chrono::floor<std::chrono::milliseconds>(end_ - std::chrono::steady_clock::now());
+    return std::clamp(left, kShortest, kCountingTime);
+}
 
 Json RowCount::told() const {
     if (!rows) return nullptr;
     return has_more ? Json(fmt::format("more than {},000", *rows / 1'000)) : Json(*rows);
 }
 
-RowCount count_rows(const Caller& caller, std::string_view source, std::chrono::microseconds time) {
-    const auto first_cell = [](db::Statement& row) { return row.step() ? row.json(0) : Json(0); };
-    const auto longest = std::chrono::ceil<std::chrono::milliseconds>(kCountingTime);
-    return count_in_steps(source, time, [&](const std::string& sql) -> std::optional<std::int64_t> {
-        try {
-            return sql_guard_read(caller,
-                                  {.sql = sql, .parameters = Json::array(), .answer = first_cell, .time = longest})
-                .get<std::int64_t>();
-        } catch (const Unfinished&) {
-            return std::nullopt;
-        }
-    });
+RowCount count_rows(const Caller& caller, std::string_view source, std::chrono::milliseconds time) {
+    std::int64_t counted = 0;
+    const auto count = [&](db::Statement& rows) {
+        for (counted = 0; rows.step();) ++counted;
+        return Json();
+    };
+    try {
+        sql_guard_read(caller, {.sql = rows_of(source), .parameters = Json::array(), .answer = count, .time = time});
+        return finished(counted);
+    } catch (const Unfinished&) {
+        return more_than(counted);
+    }
 }
 
-RowCount count_rows(db::Connection& db, std::string_view table) {
-    return count_in_steps(table, kCountingTime, [&](const std::string& sql) { return db.count(sql); });
+RowCount count_rows(db::Connection& db, std::string_view table, std::chrono::milliseconds time) {
+    std::int64_t counted = 0;
+    try {
+        db::within_limits(db, time, [&] {
+            for (auto rows = db.prepare(rows_of(table)); rows.step();) ++counted;
+        });
+        return finished(counted);
+    } catch (const db::LimitError&) {
+        return more_than(counted);
+    }
 }
 
 }  // namespace tavro

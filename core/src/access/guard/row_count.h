@@ -5,6 +5,7 @@
 #include <optional>
 #include <string_view>
 
+#include "base/cancel.h"
 #include "base/json.h"
 #include "policy/caller.h"
 
@@ -20,11 +21,22 @@ struct RowCount {
     Json told() const;
 };
 
-inline constexpr std::chrono::microseconds kCountingTime{25'000};
+// How long one table is counted.
+inline constexpr std::chrono::milliseconds kCountingTime{250};
+
+// Divides the time for a list of tables. When it is used up, each of the others still gets enough to tell whether it is
+// a large one.
+class ListCountingTime {
+  public:
+    std::chrono::milliseconds of_next() const;
+
+  private:
+    const Deadline end_ = deadline_after(std::chrono::seconds{6});
+};
 
 // The rows that the caller sees. Throws for a name that they cannot read.
-RowCount count_rows(const Caller& caller, std::string_view source, std::chrono::microseconds time = kCountingTime);
+RowCount count_rows(const Caller& caller, std::string_view source, std::chrono::milliseconds time = kCountingTime);
 // All rows of a table.
-RowCount count_rows(db::Connection& db, std::string_view table);
+RowCount count_rows(db::Connection& db, std::string_view table, std::chrono::milliseconds time = kCountingTime);
 
 }  // namespace tavro

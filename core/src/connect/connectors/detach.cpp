@@ -51,11 +51,13 @@ OwnTables own_tables(db::Connection& db, const Connector& connector) {
     return tables;
 }
 
-Json table_list(db::Connection& db, const OwnTables& tables) {
+Json table_list(Store& store, const OwnTables& tables) {
     Json list = Json::array();
+    const ListCountingTime time;
     for (const auto& [stream, sealed] : tables) {
         const auto& table = stream.target_table;
-        const auto rows = sql::table_exists(db, table) ? count_rows(db, table).told() : Json(0);
+        auto db = store_reader(store);
+        const auto rows = sql::table_exists(*db, table) ? count_rows(*db, table, time.of_next()).told() : Json(0);
         list.push_back({{"table", table}, {"stream", stream.name}, {"rows", rows}, {"sealed", sealed}});
     }
     return list;
@@ -116,18 +118,20 @@ void forget_connector(db::Connection& db, const std::string& connector) {
 
 using BackupName = std::optional<std::string>;
 
+// Whoever changes the connector meanwhile may have given it other tables, of which the answer and the copy have
+// nothing.
+void require_unchanged(db::Connection& db, const Connector& connector) {
+    if (load_connector(db, connector.name).version != connector.version)
+        throw Error(fmt::format("'{}' was changed meanwhile, and nothing was detached: ask again", connector.name));
+}
+
 BackupName keep_tables(Store& store, const Sight& sight, const Connector& connector) {
     with_writer(store, sight.person().email, [&](db::Connection& db) {
+        require_unchanged(db, connector);
         for (const auto& table : own_tables(db, connector)) archive_stream_table(db, sight, table.stream);
         forget_connector(db, connector.name);
     });
     return std::nullopt;
-}
-
-// Whoever changes the connector meanwhile may have given it other tables, of which the copy has nothing.
-void require_unchanged(db::Connection& db, const Connector& connector) {
-    if (load_connector(db, connector.name).version != connector.version)
-        throw Error(fmt::format("'{}' was changed meanwhile, and nothing was purged: ask again", connector.name));
 }
 
 BackupName remove_connector(Store& store, const Sight& sight, const Connector& connector) {
@@ -230,10 +234,9 @@ bool check_mode(const Person& person, std::string_view mode) {
 Json survey(Store& store, const KnownDefinitions& known, const Connector& connector, const DetachRequest& request) {
     Json answer = {{"connector", connector.name}, {"mode", request.mode}, {"confirmed", request.confirm}};
     if (!request.confirm) answer["nothing_changed"] = true;
-    auto db = store_reader(store);
-    const auto tables = own_tables(*db, connector);
-    answer["tables"] = table_list(*db, tables);
-    answer["dependents"] = dependent_lists(*db, known, connector.name, tables);
+    const auto tables = own_tables(*store_reader(store), connector);
+    answer["tables"] = table_list(store, tables);
+    answer["dependents"] = dependent_lists(*store_reader(store), known, connector.name, tables);
     return answer;
 }
 
@@ -242,7 +245,6 @@ Json survey(Store& store, const KnownDefinitions& known, const Connector& connec
 Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRequest& request) {
     require_right(caller.person, "schema");
     const bool purge = check_mode(caller.person, request.mode);
-    auto lock = live.lock_definitions(caller.store.workspace());
     const auto connector = load_connector(caller.store, request.connector);
     const auto sight = definition_sight(caller);
     require_connector_whole(sight, connector);
@@ -256,7 +258,8 @@ Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRe
         return answer;
     }
 
-    if (way.takes_long) lock.unlock();
+    std::unique_lock<std::mutex> lock;
+    if (!way.takes_long) lock = live.lock_definitions(caller.store.workspace());
     const auto backup = way.detach(caller.store, sight, connector);
     if (lock) lock.unlock();
     live.tokens.forget_connector(caller.store.workspace(), connector.name);

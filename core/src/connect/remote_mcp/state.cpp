@@ -112,13 +112,12 @@ Json mcp_tool_drift(const ToolSnapshot& previous, const ToolSnapshot& current) {
     return drift;
 }
 
-// The stored values of one kind, without those of servers that a person has disconnected, and of connectors that were
-// removed: these own no table any more.
+// The stored values of one kind, without those of connectors that own no table any more.
 constexpr const char* kStatesInUse = R"sql(
-SELECT s.connector, s.value, c.spec FROM _tavro_connector_state s JOIN _tavro_connectors c ON c.name=s.connector
-LEFT JOIN _tavro_connector_state r ON r.connector=s.connector AND r.connection=s.connection AND r.stream=?2
-WHERE s.stream=?1 AND r.value->>'$.state' IS NOT 'disconnected' AND EXISTS(
-    SELECT 1 FROM _tavro_tables WHERE owner BETWEEN 'connector:'||s.connector||'/' AND 'connector:'||s.connector||'0'))sql";
+SELECT s.connector, s.value, c.spec, s.connection FROM _tavro_connector_state s
+JOIN _tavro_connectors c ON c.name=s.connector WHERE s.stream=? AND EXISTS(
+    SELECT 1 FROM _tavro_tables WHERE owner BETWEEN 'connector:'||s.connector||'/' AND 'connector:'||s.connector||'0')
+ORDER BY 1, 4)sql";
 
 }  // namespace
 
@@ -217,8 +216,10 @@ std::optional<std::string> mcp_state_sentence(std::string_view label, JsonView r
 
 Json mcp_pending_drifts(db::Connection& db) {
     Json drifts = Json::array();
-    for (auto& row : db.query(kStatesInUse, kDriftKey, kRecordKey)) {
+    for (auto& row : db.query(kStatesInUse, kDriftKey)) {
         const auto drift = parse_json(row.view(1)).value_or(nullptr);
+        // Nobody reviews the tools of a server that a person has disconnected.
+        if (member(McpState(db, row.text(0), row.text(3)).record(), "state") == "disconnected") continue;
         if (drift != Json::object()) drifts.push_back({{"connector", row.json(0)}, {"tools", drift}});
     }
     return drifts;
@@ -226,7 +227,7 @@ Json mcp_pending_drifts(db::Connection& db) {
 
 Json mcp_troubled_servers(db::Connection& db) {
     Json servers = Json::array();
-    for (auto& row : db.query(kStatesInUse, kRecordKey, kRecordKey)) {
+    for (auto& row : db.query(kStatesInUse, kRecordKey)) {
         const auto record = parse_json(row.view(1)).value_or(nullptr);
         const ConnectorSpec spec(row.view(0), parse_json(row.view(2)).value_or(nullptr));
         if (const auto sentence = mcp_state_sentence(mcp_server_label(row.view(0), spec), record))

@@ -10,6 +10,7 @@
 #include "outbox/arrivals.h"
 #include "outbox/conflicts.h"
 #include "runs/deletions.h"
+#include "runs/rounded_ids.h"
 
 namespace tavro {
 
@@ -21,22 +22,24 @@ void require_open_record(db::Connection& db, const StreamRun& run) {
             fmt::format("'{}' was detached while this run went on: run the stream again", run.shape.connector));
 }
 
-// The values are the provider's and the SQL is ours, so an access policy of the person has nothing to decide here.
-// `afterwards` may write to the outbox too.
-void write_as_stream(
-    const Caller& caller, const StreamRun& run, bool dry_run,
-    const std::function<void(const WriterLock&, db::Connection&)>& body,
-    const std::function<void(db::Connection&)>& afterwards = [](db::Connection&) {}) {
-    const auto sight = Sight::without_policy(caller.person);
+using RunWrite = std::function<void(const WriterLock&, db::Connection&)>;
+
+void write_for_run(const Caller& caller, const StreamRun& run, bool dry_run, const RunWrite& body) {
     WriterLock writer(caller.store, caller.person.email);
     db::WriteTransaction transaction(writer.db());
     require_open_record(writer.db(), run);
-    guarded_write(writer.db(), {.sight = sight, .owner = run.shape.owner()}, [&](db::Connection& db) {
-        body(writer, db);
+    body(writer, writer.db());
+    if (!dry_run) transaction.commit();
+}
+
+// The values are the provider's and the SQL is ours, so an access policy of the person has nothing to decide here.
+void write_as_stream(db::Connection& db, const Caller& caller, const StreamRun& run,
+                     const std::function<void()>& body) {
+    const auto sight = Sight::without_policy(caller.person);
+    guarded_write(db, {.sight = sight, .owner = run.shape.owner()}, [&](db::Connection&) {
+        body();
         return Json();
     });
-    afterwards(writer.db());
-    if (!dry_run) transaction.commit();
 }
 
 std::vector<std::string> key_of(const StreamSpec& shape) {
@@ -217,22 +220,26 @@ std::int64_t mark_deleted(db::Connection& db, const StreamRun& run) {
 UpsertedRows sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run) {
     UpsertedRows result;
     std::vector<std::size_t> unwritten;
-    write_as_stream(
-        caller, run, dry_run,
-        [&](const WriterLock& lock, db::Connection& db) { result.count = upsert(lock, db, run, rows, unwritten); },
-        [&](db::Connection& db) { result.to_read_again = judge(db, run, rows, unwritten); });
+    write_for_run(caller, run, dry_run, [&](const WriterLock& lock, db::Connection& db) {
+        restore_rounded_ids(db, run, rows);
+        write_as_stream(db, caller, run, [&] { result.count = upsert(lock, db, run, rows, unwritten); });
+        result.to_read_again = judge(db, run, rows, unwritten);
+    });
     return result;
 }
 
 Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, bool marks_missing,
                               const std::vector<std::string>& kept) {
     Settlement settlement;
-    write_as_stream(caller, run, /*dry_run=*/false, [&](const WriterLock&, db::Connection& db) {
-        settlement.seen = mark_seen(db, run);
-        if (!marks_missing) return;
-        set_import_id(db, run, kept, run.id);
-        settlement.marked_deleted = mark_deleted(db, run);
-        set_import_id(db, run, kept, nullptr);
+    write_for_run(caller, run, /*dry_run=*/false, [&](const WriterLock&, db::Connection& db) {
+        stream_active_view_restore(db, run.shape.target_table);
+        write_as_stream(db, caller, run, [&] {
+            settlement.seen = mark_seen(db, run);
+            if (!marks_missing) return;
+            set_import_id(db, run, kept, run.id);
+            settlement.marked_deleted = mark_deleted(db, run);
+            set_import_id(db, run, kept, nullptr);
+        });
     });
     return settlement;
 }

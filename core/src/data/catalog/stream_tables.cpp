@@ -29,7 +29,13 @@ std::string create_statement(const StreamSpec& shape) {
     return fmt::format("CREATE TABLE {}({})", sql::ident(shape.target_table), join(definitions, ","));
 }
 
-std::string active_view(std::string_view table) { return fmt::format("{}_active", table); }
+constexpr std::string_view kActive = "_active";
+
+std::string active_view(std::string_view table) { return std::string(table).append(kActive); }
+
+bool is_taken(db::Connection& db, std::string_view name) {
+    return db.count("SELECT count(*) FROM sqlite_master WHERE name=? COLLATE NOCASE", name) > 0;
+}
 
 std::string active_view_sql(std::string_view table) {
     return fmt::format("CREATE VIEW {} AS SELECT * FROM {} WHERE _deleted_at IS NULL", sql::ident(active_view(table)),
@@ -40,6 +46,7 @@ void record_active_view(db::Connection& db, std::string_view table) {
     const auto view = active_view(table);
     db.run("INSERT OR REPLACE INTO _tavro_tables(name,kind,description) VALUES(?,'view',?)", view,
            fmt::format("The rows of {} that were not marked deleted by a complete sync.", table));
+    db.run("DELETE FROM _tavro_columns WHERE table_name=?", view);
     db.run(
         "INSERT INTO _tavro_columns(table_name,name,type,description,nullable) "
         "SELECT ?1, name, coalesce(nullif(lower(type), ''), 'text'), '', 1 FROM pragma_table_info(?1)",
@@ -112,7 +119,9 @@ std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSpe
                 column.description);
         }
     }
-    if (!added.empty()) {
+    if (added.empty()) {
+        stream_active_view_restore(db, table);
+    } else {
         create_history_triggers(db, table);
         stream_active_view_create(db, table);
     }
@@ -122,7 +131,7 @@ std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSpe
 void stream_active_view_create(db::Connection& db, std::string_view table) {
     stream_active_view_drop(db, table);
     const auto view = active_view(table);
-    if (db.count("SELECT count(*) FROM sqlite_master WHERE name=? COLLATE NOCASE", view) > 0) {
+    if (is_taken(db, view)) {
         throw Error(
             fmt::format("'{0}' exists already, and the stream table '{1}' needs that name for the view of its active "
                         "rows: drop '{0}' or give the stream another table name",
@@ -130,6 +139,10 @@ void stream_active_view_create(db::Connection& db, std::string_view table) {
     }
     db.batch(active_view_sql(table));
     record_active_view(db, table);
+}
+
+void stream_active_view_restore(db::Connection& db, std::string_view table) {
+    if (!is_taken(db, active_view(table))) stream_active_view_create(db, table);
 }
 
 void stream_active_view_drop(db::Connection& db, std::string_view table) {
@@ -147,6 +160,16 @@ std::map<std::string, std::string> stream_active_views(db::Connection& db) {
                               "WHERE type='view' AND substr(name, -7)='_active'"))
         if (row.view(2) == active_view_sql(row.view(0))) views.emplace(row.text(0), row.text(1));
     return views;
+}
+
+std::optional<std::string> table_of_active_view(db::Connection& db, std::string_view view) {
+    if (!view.ends_with(kActive)) return std::nullopt;
+    std::string table(view.substr(0, view.size() - kActive.size()));
+    const auto stored = db.find<std::string>("SELECT sql FROM sqlite_master WHERE name=?", view);
+    if (stored.value_or(active_view_sql(table)) != active_view_sql(table)) return std::nullopt;
+    const bool is_stream_table =
+        db.count("SELECT count(*) FROM pragma_table_info(?) WHERE name='_deleted_at'", table) > 0;
+    return is_stream_table ? std::optional(std::move(table)) : std::nullopt;
 }
 
 bool table_keyed_by_connection(db::Connection& db, std::string_view table) {

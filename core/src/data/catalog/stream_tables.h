@@ -29,10 +29,14 @@ std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSpe
 
 // Makes `<table>_active` anew. Refuses when somebody else's object has that name.
 void stream_active_view_create(db::Connection& db, std::string_view table);
+// Makes it if nothing has that name, as after an earlier release let somebody drop it.
+void stream_active_view_restore(db::Connection& db, std::string_view table);
 // Leaves an object of that name alone which is not the generated view.
 void stream_active_view_drop(db::Connection& db, std::string_view table);
 // These views by the name of their table.
 std::map<std::string, std::string> stream_active_views(db::Connection& db);
+// The stream table to whose view this name belongs. Absent also while somebody else's object has it.
+std::optional<std::string> table_of_active_view(db::Connection& db, std::string_view view);
 
 // Whether rows are known by (_source_id, _connection), or by _source_id alone as in older tables.
 bool table_keyed_by_connection(db::Connection& db, std::string_view table);

@@ -82,6 +82,16 @@ std::map<std::string, std::string> visible_active_views(db::Connection& db, cons
     return views;
 }
 
+void refuse_active_view(db::Connection& db, const Sight& sight, std::string_view view) {
+    const auto table = table_of_active_view(db, view);
+    if (!table) return;
+    if (!sight.sees(*table)) refuse_taken_name(view);
+    throw Error(fmt::format(
+        "'{}' is the view of the rows of '{}' that its provider still has, and stays as long as that table: "
+        "define a view of another name that reads it",
+        view, *table));
+}
+
 void refuse_deciding_table(const Sight& sight, std::string_view table) {
     if (sight.rests_on(table)) throw Error("refused: " + deciding_table_refusal(table));
 }

@@ -34,6 +34,9 @@ std::map<std::string, std::string> visible_active_views(db::Connection& db, cons
 // Refuses a new table, column or definition that has the name of one which the caller does not see.
 [[noreturn]] void refuse_taken_name(std::string_view name);
 
+// Refuses to define or drop a view whose name belongs to that of a stream table's active rows.
+void refuse_active_view(db::Connection& db, const Sight& sight, std::string_view view);
+
 // Refuses any change to a table that the caller's own access policy reads: writing, extending or dropping it, or
 // giving its name to something new, would let them decide what they see.
 void refuse_deciding_table(const Sight& sight, std::string_view table);

@@ -101,6 +101,7 @@ std::string drop_after_backup(const Caller& caller, VisibleDefinitions& visible,
     const auto check = [&](db::Connection& db) {
         const Caller now(caller);
         kind.check(known_object(db, now.sight(), visible, name), name);
+        refuse_active_view(db, now.sight(), name);
         refuse_deciding_table(now.sight(), name);
         if (kind.loses_rows) refuse_hidden_rows(now.sight(), name);
         refuse_view_of_others(db, now, name);

@@ -258,6 +258,7 @@ Json view_define(const Caller& caller, ViewRequest view) {
     if (visible.hides_view(view.name)) refuse_taken_name(view.name);
     const Sight& sight = caller.sight();
     refuse_deciding_table(sight, view.name);
+    refuse_active_view(*store_reader(caller.store), sight, view.name);
     auto columns = refusing_as("view refused", [&] { return try_as(caller, select, view.optional_sources); });
     const auto save = [&](db::Connection& writer, RowsAhead* ahead) {
         refuse_view_of_others(writer, caller, view.name);

@@ -148,6 +148,14 @@ void record_earlier_catalogue_copies(db::Connection& writer) {
     record_mentioned_copies(writer, is_catalogue);
 }
 
+void record_sources_of_metrics(db::Connection& writer) {
+    std::vector<std::pair<std::string, std::string>> found;
+    for (auto& row : writer.query("SELECT name, base FROM _tavro_questions WHERE name NOT IN "
+                                  "(SELECT object FROM _tavro_deps WHERE kind='question')"))
+        if (!sources_of(writer, row.text(1)).empty()) found.emplace_back(row.text(0), row.text(1));
+    for (const auto& [name, base] : found) record_dependencies(writer, {"question", name}, base);
+}
+
 void forget_dependencies(db::Connection& writer, const Definition& definition) {
     const char* other_kind = definition.kind == "view" ? "matview" : "view";
     writer.run("DELETE FROM _tavro_deps WHERE object=? AND kind IN (?,?)", definition.name, definition.kind,

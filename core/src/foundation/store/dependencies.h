@@ -55,6 +55,8 @@ void forget_dependencies(db::Connection& writer, const Definition& definition);
 // Earlier builds did not record that a persisted view copied from the catalogue. This adds those sources from the words
 // of the views' SQL, which need not compile.
 void record_earlier_catalogue_copies(db::Connection& writer);
+// Nor did they record the sources of the questions that they took over from metrics.
+void record_sources_of_metrics(db::Connection& writer);
 
 // The sources that a persisted view can do without.
 std::vector<std::string> optional_sources(db::Connection& db, std::string_view view);

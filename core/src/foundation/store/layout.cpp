@@ -17,6 +17,9 @@ namespace fs = std::filesystem;
 constexpr std::string_view kFolderLabel = "tavro/workspace/1";
 constexpr std::string_view kSingleFileLabel = "ws/";
 
+// An earlier release kept the default workspace without a name where the setting was an empty text.
+constexpr const char *kDefault = "default", *kNameless = "";
+
 constexpr std::size_t kRawKeyBytes = 32;
 constexpr const char* kWrongKey = "the space does not open: wrong master key, or altered file";
 
@@ -62,10 +65,53 @@ bool opens(const WorkspaceFile& file) {
     return key_opens(db, file.key_hex) && db.count("SELECT count(*) FROM sqlite_master") > 0;
 }
 
+bool has_file(const fs::path& data_dir, const std::string& workspace) {
+    return is_there(file_in_folder(data_dir, workspace)) || is_there(single_file(data_dir, workspace));
+}
+
+// Where a new workspace of this name would lie.
+WorkspaceFile file_for_key(const fs::path& data_dir, const std::string& workspace, std::string_view master_key) {
+    if (const auto raw_key = unhex(trim(master_key)); raw_key && raw_key->size() == kRawKeyBytes)
+        return {file_in_folder(data_dir, workspace), database_key(*raw_key, kFolderLabel, workspace)};
+    return {single_file(data_dir, workspace), database_key(master_key, kSingleFileLabel, workspace)};
+}
+
+// The default workspace's file where it has no name. In its place may also lie the single file of a workspace
+// "warehouse", which this key does not open.
+std::optional<WorkspaceFile> nameless_file(const fs::path& data_dir, std::string_view master_key) {
+    auto file = file_for_key(data_dir, kNameless, master_key);
+    if (has_file(data_dir, kDefault) || !is_there(file.path) || !opens(file)) return std::nullopt;
+    return file;
+}
+
+std::vector<std::string> names_in(const fs::path& data_dir, const std::optional<WorkspaceFile>& nameless) {
+    std::vector<std::string> names;
+    if (!is_there(data_dir / "ws")) return names;
+    std::error_code error;
+    for (fs::directory_iterator it(data_dir / "ws", error), end; !error && it != end; it.increment(error)) {
+        const auto& path = it->path();
+        if (is_there(path / "warehouse.db")) {
+            names.push_back(path.filename().string());
+        } else if (nameless && path == nameless->path) {
+            names.emplace_back(kDefault);
+        } else if (path.extension() == ".db") {
+            names.push_back(path.stem().string());
+        }
+    }
+    if (error) throw Error(fmt::format("data folder: {}", error.message()));
+    std::ranges::sort(names);
+    return names;
+}
+
+bool lies_in(const fs::path& folder, const fs::path& file) {
+    const auto way = file.lexically_normal().lexically_relative(folder.lexically_normal());
+    return !way.empty() && *way.begin() != "..";
+}
+
 // Whether workspaces lie in the data folder and the key opens none of them.
 bool is_foreign_key(const fs::path& data_dir, std::string_view master_key) {
     bool found = false;
-    for (const auto& name : stored_workspaces(data_dir)) {
+    for (const auto& name : stored_workspaces(data_dir, master_key)) {
         const auto file = workspace_file(data_dir, name, master_key);
         if (fs::file_size(file.path) == 0) continue;
         if (opens(file)) return false;
@@ -76,49 +122,39 @@ bool is_foreign_key(const fs::path& data_dir, std::string_view master_key) {
 
 }  // namespace
 
-std::vector<std::string> stored_workspaces(const fs::path& data_dir) {
-    std::vector<std::string> names;
-    if (!is_there(data_dir / "ws")) return names;
-    std::error_code error;
-    for (fs::directory_iterator it(data_dir / "ws", error), end; !error && it != end; it.increment(error)) {
-        const auto& path = it->path();
-        if (is_there(path / "warehouse.db")) {
-            names.push_back(path.filename().string());
-        } else if (path.extension() == ".db") {
-            names.push_back(path.stem().string());
-        }
-    }
-    if (error) throw Error(fmt::format("data folder: {}", error.message()));
-    std::ranges::sort(names);
-    return names;
+std::vector<std::string> stored_workspaces(const fs::path& data_dir, std::string_view master_key) {
+    return names_in(data_dir, nameless_file(data_dir, master_key));
 }
 
 bool workspace_exists(const fs::path& data_dir, const std::string& workspace) {
-    return is_there(file_in_folder(data_dir, workspace)) || is_there(single_file(data_dir, workspace));
+    return has_file(data_dir, workspace) || (workspace == kDefault && has_file(data_dir, kNameless));
 }
 
 bool holds_data(const fs::path& data_dir) {
-    return is_there(data_dir / "key.check") || !stored_workspaces(data_dir).empty();
+    return is_there(data_dir / "key.check") || !names_in(data_dir, std::nullopt).empty();
 }
 
 WorkspaceFile workspace_file(const fs::path& data_dir, const std::string& workspace, std::string_view master_key) {
-    if (workspace == "." || workspace == ".." || workspace.find('/') != workspace.npos)
-        throw Error(fmt::format("'{}' cannot name a workspace, because its data would lie elsewhere", workspace));
     const auto folder_path = file_in_folder(data_dir, workspace);
     const WorkspaceFile single{single_file(data_dir, workspace), database_key(master_key, kSingleFileLabel, workspace)};
     const bool has_folder = is_there(folder_path), has_single = is_there(single.path);
 
-    if (!has_folder && !has_single && is_foreign_key(data_dir, master_key)) throw Error(kWrongKey);
-
-    const auto raw_key = unhex(trim(master_key)).value_or("");
-    if (raw_key.size() != kRawKeyBytes) {
-        if (has_folder && !has_single) throw Error(kWrongKey);
-        return single;
+    // An earlier release took such names too, and what it wrote must open.
+    const bool leads_elsewhere = workspace == "." || workspace == ".." || workspace.find('/') != workspace.npos;
+    if (leads_elsewhere && !((has_folder || has_single) && lies_in(data_dir, folder_path)))
+        throw Error(fmt::format("'{}' cannot name a workspace, because its data would lie elsewhere", workspace));
+    if (!has_folder && !has_single) {
+        if (auto nameless = workspace == kDefault ? nameless_file(data_dir, master_key) : std::nullopt)
+            return std::move(*nameless);
+        if (is_foreign_key(data_dir, master_key)) throw Error(kWrongKey);
     }
-    WorkspaceFile in_folder{folder_path, database_key(raw_key, kFolderLabel, workspace)};
+
+    const auto fitting = file_for_key(data_dir, workspace, master_key);
+    const bool fits_folder = fitting.path == folder_path;
+    if (has_folder && !has_single && !fits_folder) throw Error(kWrongKey);
     // Earlier versions took a mistyped key and began a single file with it beside the folder.
-    if (has_single && has_folder) return opens(single) ? single : in_folder;
-    return has_single ? single : in_folder;
+    if (has_folder && has_single && fits_folder && !opens(single)) return fitting;
+    return has_single ? single : fitting;
 }
 
 void apply_key(db::Connection& db, const std::string& key_hex) {

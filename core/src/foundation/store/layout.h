@@ -18,7 +18,7 @@ struct WorkspaceFile {
 };
 
 // The names of the workspaces that lie in this data folder, in order.
-std::vector<std::string> stored_workspaces(const std::filesystem::path& data_dir);
+std::vector<std::string> stored_workspaces(const std::filesystem::path& data_dir, std::string_view master_key);
 bool workspace_exists(const std::filesystem::path& data_dir, const std::string& workspace);
 // Whether any workspace lies in this data folder, or a file "key.check", by which a person marks it as in use.
 bool holds_data(const std::filesystem::path& data_dir);

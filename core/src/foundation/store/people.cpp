@@ -49,8 +49,10 @@ std::vector<std::string> trimmed(std::span<const std::string> hidden) {
     return entries;
 }
 
-void check_hidden(std::span<const std::string> entries) {
+// What earlier releases stored stands, though it may hide nothing: the other changes of the person must be possible.
+void check_hidden(std::span<const std::string> entries, std::span<const std::string> stored) {
     for (const std::string_view entry : entries) {
+        if (std::ranges::find(stored, entry) != stored.end()) continue;
         const auto dot = std::min(entry.find('.'), entry.size());
         const auto table = entry.substr(0, dot), column = entry.substr(std::min(dot + 1, entry.size()));
         const bool named = !table.empty() && column.empty() == (dot == entry.size());
@@ -79,7 +81,8 @@ Json save_person(db::Connection& db, const std::string& email, std::span<const s
                  std::span<const std::string> hidden) {
     check_rights(rights);
     const auto entries = trimmed(hidden);
-    check_hidden(entries);
+    const auto known = find_person(db, email);
+    check_hidden(entries, known ? known->person.hidden : std::vector<std::string>());
     db.run(
         "INSERT INTO _tavro_people(email, rights, hidden) VALUES(?,?,?) "
         "ON CONFLICT(email) DO UPDATE SET rights=excluded.rights, hidden=excluded.hidden, removed_at=NULL",

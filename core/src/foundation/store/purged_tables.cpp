@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <tuple>
 
 #include "base/json.h"
@@ -12,12 +13,12 @@ namespace tavro {
 
 namespace {
 
-// The definitions that need the purged table, and everything that is built on them.
-std::vector<Definition> broken_by(db::Connection& db, const std::string& purged) {
+// The definitions that need the table or view, which is gone, and everything that is built on them.
+std::vector<Definition> broken_by(db::Connection& db, const std::string& gone) {
     std::vector<Definition> broken;
     std::set<std::string> views;
     for (auto& row : db.query("SELECT coalesce(kind,''), object FROM _tavro_deps WHERE depends_on=? AND optional=?",
-                              purged, kNeededSource)) {
+                              gone, kNeededSource)) {
         broken.push_back({.kind = row.text(0), .name = row.text(1)});
         if (broken.back().is_view()) views.insert(broken.back().name);
     }
@@ -54,6 +55,16 @@ std::vector<MissingSource> missing_sources(db::Connection& db) {
     for (const auto& [key, text] : texts)
         missing.push_back({.definition = {.kind = std::get<1>(key), .name = std::get<0>(key)}, .text = text});
     return missing;
+}
+
+std::vector<Definition> definitions_without_source(db::Connection& db) {
+    std::vector<Definition> found;
+    for (const auto& gone : db.texts("SELECT DISTINCT depends_on FROM _tavro_deps WHERE optional=? "
+                                     "AND lower(depends_on) NOT IN (SELECT lower(name) FROM sqlite_master)",
+                                     kNeededSource))
+        for (auto& definition : broken_by(db, gone))
+            if (std::ranges::find(found, definition) == found.end()) found.push_back(std::move(definition));
+    return found;
 }
 
 std::map<std::string, std::string, std::less<>> missing_source_objects(db::Connection& db) {

@@ -28,6 +28,8 @@ struct MissingSource {
 };
 // Every definition that needs a purged table, by itself or through another one, in the order of the names.
 std::vector<MissingSource> missing_sources(db::Connection& db);
+// The same for tables and views that are gone in whatever way.
+std::vector<Definition> definitions_without_source(db::Connection& db);
 
 // The same sentences under every name by which a read may reach such a view, its stored table's included.
 std::map<std::string, std::string, std::less<>> missing_source_objects(db::Connection& db);

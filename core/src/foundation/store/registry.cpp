@@ -126,7 +126,7 @@ std::vector<Store*> WorkspaceRegistry::list() {
 }
 
 std::vector<std::string> WorkspaceRegistry::unserved() {
-    auto names = stored_workspaces(data_dir_);
+    auto names = stored_workspaces(data_dir_, master_key_);
     std::erase_if(names, [&](const auto& name) { return name == default_workspace_ || is_recorded(name); });
     return names;
 }

@@ -552,7 +552,10 @@ void update_schema(db::Connection& db) {
         if (step.failure) log_failure(step.failure, [&] { take(db, step); });
     // The last release may have written both into a file that has taken every step.
     log_failure("the kinds of earlier sentences are not named", [&] { name_kinds_of_sentences(db); });
-    log_failure("the metrics of an earlier build did not become questions", [&] { copy_metrics(db); });
+    log_failure("the metrics of an earlier build did not become questions", [&] {
+        copy_metrics(db);
+        record_sources_of_metrics(db);
+    });
 }
 
 }  // namespace tavro

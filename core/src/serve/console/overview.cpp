@@ -29,7 +29,7 @@ Json uncounted() { return {{"rows", nullptr}, {"rows_capped", false}}; }
 
 // {rows, rows_capped}. A table that cannot be read has no count, and spoils no page.
 Json console_row_count(const Caller& caller, std::string_view table,
-                       std::chrono::microseconds time = kCountingTime) try {
+                       std::chrono::milliseconds time = kCountingTime) try {
     const auto count = count_rows(caller, table, time);
     return {{"rows", count.rows ? Json(*count.rows) : Json()}, {"rows_capped", count.has_more}};
 } catch (const Error& error) {
@@ -37,14 +37,19 @@ Json console_row_count(const Caller& caller, std::string_view table,
     return uncounted();
 }
 
-Json counted_tables(const Caller& caller, db::Connection& db) {
+Json tables_and_views(Store& store) {
     Json tables = Json::array();
-    for (auto& row : db.query("SELECT name, kind FROM _tavro_tables ORDER BY kind, name LIMIT 100"))
+    auto db = store_reader(store);
+    for (auto& row : db->query("SELECT name, kind FROM _tavro_tables ORDER BY kind, name LIMIT 100"))
         tables.push_back({{"name", row.text(0)}, {"kind", row.text(1)}});
-    // One moment is shared by all of them.
-    const auto time = kCountingTime / std::max<std::size_t>(tables.size(), 1);
+    return tables;
+}
+
+Json counted_tables(const Caller& caller) {
+    auto tables = tables_and_views(caller.store);
+    ListCountingTime time;
     for (auto& table : tables)
-        table.update(table["kind"] == "table" ? console_row_count(caller, JsonView(table).text("name"), time)
+        table.update(table["kind"] == "table" ? console_row_count(caller, JsonView(table).text("name"), time.of_next())
                                               : uncounted());
     return tables;
 }
@@ -56,9 +61,10 @@ Json question_count(Store& store) try {
     return nullptr;
 }
 
-Json connector_versions(db::Connection& db) {
+Json connector_versions(Store& store) {
     Json connectors = Json::array();
-    for (auto& row : db.query("SELECT name, version FROM _tavro_connectors ORDER BY name"))
+    auto db = store_reader(store);
+    for (auto& row : db->query("SELECT name, version FROM _tavro_connectors ORDER BY name"))
         connectors.push_back({{"name", row.text(0)}, {"version", row.integer(1)}});
     return connectors;
 }
@@ -152,11 +158,10 @@ Json console_people(const Caller& caller) {
 }
 
 Json console_overview(const Caller& caller, const DailyBackups& backups) {
-    auto db = store_reader(caller.store);
     Json overview = {{"space", caller.store.workspace()}};
-    overview["tables"] = counted_tables(caller, *db);
+    overview["tables"] = counted_tables(caller);
     overview["questions"] = question_count(caller.store);
-    overview["connectors"] = connector_versions(*db);
+    overview["connectors"] = connector_versions(caller.store);
     overview["health"] = health_to_draw(caller, backups);
     overview["schedules"] = schedules_for(caller);
     overview["inventory"] = console_inventory(caller);

@@ -79,7 +79,7 @@ StreamTableStates stream_table_states(db::Connection& db, const Sight& sight) {
 std::vector<std::string> objects_with_a_missing_source(db::Connection& db, VisibleDefinitions& visible) {
     // A view, a check and a question may share a name.
     std::set<std::string> names;
-    for (const auto& [definition, text] : missing_sources(db))
+    for (const auto& definition : definitions_without_source(db))
         if (visible.contains_definition(definition)) names.insert(definition.name);
     return {names.begin(), names.end()};
 }

@@ -19,7 +19,7 @@ struct StreamTableStates {
 };
 StreamTableStates stream_table_states(db::Connection& db, const Sight& sight);
 
-// The names of the views, checks and questions that cannot be computed since a table was purged, in order.
+// The names of the views, checks and questions that cannot be computed because a table or view is gone, in order.
 std::vector<std::string> objects_with_a_missing_source(db::Connection& db, VisibleDefinitions& visible);
 
 }  // namespace tavro

@@ -9,21 +9,22 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(RowCount, IsExactUpToAHundredThousandAndEndsEarlyWhereRowsAreLarge) {
+TEST(RowCount, IsExactUpToAHundredThousandAndEndsEarlyWhereItTakesLong) {
     Space space;
     space.execute(
         "CREATE TABLE many AS WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 100001) SELECT i FROM n;"
         "CREATE TABLE limit_itself AS SELECT i FROM many LIMIT 100000;"
         "CREATE TABLE few AS SELECT i FROM many LIMIT 1000;"
-        "CREATE VIEW endless AS WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n) SELECT i FROM n WHERE i<0");
+        "CREATE VIEW endless AS WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n) SELECT i FROM n WHERE i<0;"
+        "CREATE VIEW slow AS SELECT i FROM few UNION ALL SELECT 1001 UNION ALL SELECT i FROM endless");
     const Caller caller(space, full_person());
     const auto told = [&](const char* source, auto time) { return json_text(count_rows(caller, source, time).told()); };
-    EXPECT_EQ(told("many", 1h), R"("more than 100,000")");
-    EXPECT_EQ(told("limit_itself", 1h), "100000");
-    EXPECT_EQ(told("few", 0ms), "1000");
-    EXPECT_EQ(told("many", 0ms), R"("more than 1,000")");
-    EXPECT_EQ(told("endless", 1h), "null");
-    EXPECT_EQ(error_of([&] { told("gone", 1h); }).substr(0, 11), "invalid SQL");
+    EXPECT_EQ(told("many", 1min), R"("more than 100,000")");
+    EXPECT_EQ(told("limit_itself", 1min), "100000");
+    EXPECT_EQ(told("slow", 100ms), R"("more than 1,000")");
+    EXPECT_EQ(told("endless", 100ms), "null");
+    EXPECT_EQ(error_of([&] { told("gone", 1min); }).substr(0, 11), "invalid SQL");
+    EXPECT_EQ(json_text(count_rows(*store_reader(space.store), "slow", 100ms).told()), R"("more than 1,000")");
 }
 
 }  // namespace

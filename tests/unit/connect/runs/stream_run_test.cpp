@@ -141,6 +141,17 @@ TEST_F(StreamRuns, BadCodeFailsTheRunAndClosesItsRecord) {
     }
 }
 
+TEST_F(StreamRuns, TheViewOfActiveRowsStaysAsLongAsItsTable) {
+    prepare("ctx.emit({id: 'a'})");
+    for (const auto& answer : {call("view_define", {{"name", "items_active"}, {"sql", "SELECT 1 AS a"}}),
+                               call("view_drop", {{"name", "items_active"}})})
+        EXPECT_THAT(bare_text(answer), StartsWith("'items_active' is the view of the rows of 'items'"));
+    // An earlier release let an agent drop it.
+    execute("DROP VIEW items_active; DELETE FROM _tavro_tables WHERE name='items_active'");
+    run();
+    EXPECT_EQ(rows("SELECT id FROM items_active"), "a");
+}
+
 TEST_F(StreamRuns, AFailedRunKeepsItsRowsAndItsStateButNotItsCursor) {
     prepare("ctx.emit({id: 1, at: 5}); ctx.state.set(`${ctx.state.get()}+`); throw 'down'",
             R"({"incremental":{"cursor_field":"at"}})");

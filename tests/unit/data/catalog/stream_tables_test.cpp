@@ -50,7 +50,9 @@ TEST(StreamTables, GrowWithTheirStream) {
     auto shape = deals();
     shape.connection_in_key = false;
     write(space, [&](db::Connection& db) { sealed_table_create(db, shape); });
+    space.execute("DROP VIEW deals_active");
     EXPECT_TRUE(write(space, [&](db::Connection& db) { return stream_table_extend(db, shape); }).empty());
+    EXPECT_EQ(space.rows("SELECT count(*) FROM deals_active"), "0");
     shape.mapping = {"ref", "amount", "stage"};
     shape.raw = true;
     EXPECT_THAT(write(space, [&](db::Connection& db) { return stream_table_extend(db, shape); }),

@@ -52,6 +52,19 @@ TEST(People, SavingReplacesBothListsOrNothing) {
     EXPECT_EQ(remove_person(space, "admin", "ana@x")["removed"], 0);
 }
 
+TEST(People, AnEntryOfAnEarlierReleaseKeepsNobodyFromTakingARightAway) {
+    Space space;
+    space.execute(
+        R"(INSERT INTO _tavro_people(email, rights, hidden) VALUES('ana@x', '["read","write"]', '["orders.*","pay"]'))");
+    EXPECT_EQ(json_text(person_change(space, "ana@x", {{"write", false}}, {{"people", true}})),
+              R"({"email":"ana@x","rights":["read"],"hidden":["orders.*","pay","people"]})");
+    person_set(space, "ana@x", Texts{}, Texts{"orders.*"});
+    EXPECT_THAT(error_of([&] {
+                    person_change(space, "ana@x", {}, {{"pay.*", true}});
+                }),
+                testing::HasSubstr("'pay.*' would hide nothing"));
+}
+
 TEST(People, GrantedRightsLeaveWhatIsHidden) {
     Space space;
     person_set(space, "ana@x", Texts{"read"}, Texts{"pay"});

@@ -12,6 +12,8 @@
 #include <set>
 #include <thread>
 
+#include "base/crypto.h"
+#include "store/layout.h"
 #include "store/schema.h"
 #include "support/full_disk.h"
 #include "support/space.h"
@@ -63,6 +65,35 @@ TEST(Store, AMistypedKeyIsRefusedAndCreatesNothing) {
         EXPECT_EQ(files_in(folder.path()), files) << wrong;
     }
     Store(folder.path(), "a new one", key);
+}
+
+// As an earlier release wrote them, which took every name. The key of a file is derived from its workspace's name.
+void write_earlier_file(const std::filesystem::path& file, std::string_view name) {
+    std::filesystem::create_directories(file.parent_path());
+    auto db = db::Connection::writer(file);
+    apply_key(db, hex(hmac_sha256(*unhex(kMasterKey), "tavro/workspace/1" + std::string(name))));
+    db.batch("CREATE TABLE kept(a)");
+}
+
+TEST(Store, OpensWhatAnEarlierReleaseKeptUnderAnOddName) {
+    TempFolder folder;
+    const auto data = folder.path() / "data", ws = data / "ws";
+    const auto holds_table = [&](const char* name) {
+        Store store(data, name, kMasterKey);
+        return store_reader(store)->count("SELECT count(*) FROM sqlite_master WHERE name='kept'") == 1;
+    };
+    write_earlier_file(ws / "warehouse.db", "");
+    write_earlier_file(ws / "sales/eu/warehouse.db", "sales/eu");
+    write_earlier_file(data / "beside/warehouse.db", "../beside");
+    write_earlier_file(folder.path() / "outside/warehouse.db", "../../outside");
+    EXPECT_TRUE(holds_table("default"));
+    EXPECT_TRUE(holds_table("sales/eu"));
+    EXPECT_TRUE(holds_table("../beside"));
+    for (const auto* name : {"../../outside", "../new", "sales/us"})
+        EXPECT_EQ(error_of([&] { holds_table(name); }),
+                  fmt::format("'{}' cannot name a workspace, because its data would lie elsewhere", name));
+    EXPECT_EQ(stored_workspaces(data, kMasterKey), std::vector<std::string>{"default"});
+    EXPECT_FALSE(holds_table("a new one"));
 }
 
 // Earlier versions began a single file when the key was mistyped.
@@ -153,8 +184,11 @@ TEST(Store, TheWriterGoesToWhoeverWaitsLongest) {
 TEST(Store, OpeningAFileThatHasEverythingTakesNoWriteLock) {
     Space space;
     WriterLock writer(space.store, "ana");
-    writer.db().run("INSERT INTO _tavro_metrics(name, sql) VALUES('sales', 'SELECT 1')");
+    writer.db().batch(
+        "CREATE TABLE orders(a); INSERT INTO _tavro_metrics(name, sql) VALUES('sales', 'SELECT sum(a) FROM orders')");
     update_schema(writer.db());
+    EXPECT_EQ(writer.db().texts("SELECT kind||object||depends_on FROM _tavro_deps"),
+              std::vector<std::string>{"questionsalesorders"});
 
     // SQLite calls this hook at the end of every transaction that held the write lock.
     bool locked = false;

@@ -6,6 +6,10 @@
 
 #include "catalog/stream_tables.h"
 #include "catalog/tables.h"
+#include "defs/checks.h"
+#include "defs/drops.h"
+#include "defs/questions.h"
+#include "defs/views.h"
 #include "store/backups.h"
 #include "support/space.h"
 
@@ -45,7 +49,7 @@ TEST(WorkspaceHealth, NamesThePartsThatCannotBeRead) {
              {"_tavro_connector_runs", "runs"},
              {"_tavro_tasks", "policy reviews"},
              {"_tavro_check_results", "checks"},
-             {"_tavro_purged", "missing sources"},
+             {"_tavro_deps", "missing sources"},
          }) {
         Space space;
         make_backup(space, "manual");
@@ -57,12 +61,27 @@ TEST(WorkspaceHealth, NamesThePartsThatCannotBeRead) {
     }
 }
 
+TEST(WorkspaceHealth, NamesWhatTheDropOfATableBroke) {
+    Space space;
+    const Caller ana(space, full_person());
+    table_define(ana, {.name = "orders", .columns = {{"a"}}});
+    view_define(ana, {.name = "big", .sql = "SELECT a FROM Orders"});
+    view_define(ana, {.name = "master", .sql = "SELECT a FROM orders", .persisted = true});
+    check_define(ana, {.name = "sound", .sql = "SELECT * FROM big WHERE 0"});
+    question_define(ana, {.name = "sum", .base = "SELECT sum(a) AS value FROM orders"});
+    question_define(ana, {.name = "one", .base = "SELECT 1 AS value"});
+    table_drop(ana, "orders");
+    const auto report = workspace_health_report(ana, {});
+    EXPECT_EQ(report["ok"], false);
+    EXPECT_EQ(report["problems"], Json({"objects_with_a_missing_source: big, master, sound, sum"}));
+}
+
 TEST(WorkspaceHealth, NamesEveryTrouble) {
     Space space;
     for (const char* plain : {"leads", "gone"})
         table_define({space, full_person()}, {.name = plain, .columns = {{"a"}}});
     with_writer(space.store, "x", [](db::Connection& db) {
-        for (const char* table : {"deals", "calls", "notes", "fresh", "quiet"})
+        for (const char* table : {"deals", "calls", "notes", "fresh", "quiet", "waiting"})
             sealed_table_create(db, {.connector = "crm", .name = table, .target_table = table});
         for (const std::string server : {"mcp_notes_app", "mcp_left_app"})
             sealed_table_create(db, {.connector = server, .name = "probe", .target_table = server});
@@ -71,6 +90,7 @@ INSERT INTO calls(_source_id, _seen_at) VALUES('a', datetime('now', '-30 minutes
 INSERT INTO notes(_source_id, _seen_at) VALUES('a', datetime('now', '-30 minutes'));
 INSERT INTO quiet(_source_id, _seen_at) VALUES('a', datetime('now', '-30 days'));
 UPDATE _tavro_tables SET detached_at='now' WHERE name='gone';
+UPDATE _tavro_tables SET sealed_at=datetime('now', '-21 minutes') WHERE name='waiting';
 INSERT INTO _tavro_tables(name, kind, sealed_at) VALUES('lost', 'table', 'now');
 INSERT INTO _tavro_purged(table_name) VALUES('cities');
 INSERT INTO _tavro_deps(kind, object, depends_on, optional) VALUES('matview', 'map', 'cities', 0), ('check', 'per_city', 'map', 0);
@@ -82,6 +102,7 @@ INSERT INTO _tavro_connectors(name, spec) VALUES
         {"name":"notes","target_table":"notes","schedule":{"every_minutes":20}},
         {"name":"fresh","target_table":"fresh","schedule":{"every_minutes":5}},
         {"name":"quiet","target_table":"quiet","schedule":{"every_minutes":20}},
+        {"name":"waiting","target_table":"waiting","schedule":{"every_minutes":10}},
         {"name":"leads","target_table":"leads"}, {"name":"gone","target_table":"gone"},
         {"name":"none","target_table":"none"}]}'),
     ('mcp_notes_app', '{"mcp_url":"https://mcp.notes.example/v1","auth":{"kind":"oauth2"}}'),
@@ -104,12 +125,12 @@ INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
     const auto report = workspace_health_report({space, full_person()}, {});
     EXPECT_EQ(
         report["problems"],
-        Json({"stale_sealed_tables: deals, calls", "objects_with_a_missing_source: map, per_city",
+        Json({"stale_sealed_tables: deals, calls, waiting", "objects_with_a_missing_source: map, per_city",
               "these sealed tables cannot be read, so they may be stale: lost", "checks failing: totals",
               "no backup yet",
               "the tool list of an MCP server changed since it was last looked at: mcp_notes_app "
               "(`connector_mcp_tools` shows it and acknowledges it)",
-              "mcp.notes.example could not be reached (last success then)",
+              "left.example is disconnected", "mcp.notes.example could not be reached (last success then)",
               "mcp.notes.example needs you to sign in again", "1 access policy review task(s) open: `policy_list`"}));
     EXPECT_EQ(json_text(report["sealed_tables"]["stale_sealed_tables"][0]),
               R"({"table":"deals","stream":"crm/deals","newest_seen_at":null,"schedule_every_minutes":60,)"

@@ -1,0 +1,39 @@
+#include "runs/rounded_ids.h"
+
+#include "support/run_space.h"
+
+namespace tavro::test {
+namespace {
+
+struct RoundedIds : RunSpace {};
+
+TEST_F(RoundedIds, AreThoseOfJavaScript) {
+    for (const auto& [id, rounded] :
+         std::vector<std::pair<std::int64_t, std::int64_t>>{{9'007'199'254'740'991, 9'007'199'254'740'991},
+                                                            {9'007'199'254'740'993, 9'007'199'254'740'992},
+                                                            {123'456'789'012'345'678, 123'456'789'012'345'680},
+                                                            {1'152'921'504'606'846'977, 1'152'921'504'606'847'000},
+                                                            {9'223'372'036'854'775'000, 9'223'372'036'854'775'000}})
+        EXPECT_EQ(rounded_id(id), rounded);
+}
+
+// 9007199254740993 is a new record and not the stored one, which was created at another time. The last two were one
+// row.
+TEST_F(RoundedIds, AreCompletedWhenTheirRecordsComeAgain) {
+    serve(R"([[{"id":1234567890123456789,"name":"changed","at":"2020"},{"id":9007199254740993,"name":"new","at":"2026"},
+               {"id":36028797018963968,"at":"2020"},{"id":36028797018963969,"at":"2020"}]])");
+    prepare(kPages, R"({"mapping":{"at":"at"},"created_at":"at"})");
+    execute(R"sql(
+UPDATE _tavro_form_steps SET taken_at='2026-01-02';
+INSERT INTO items(id, name, at, _source_id, _source_created_at, _loaded_at) VALUES
+    ('1234567890123456800', 'old', '2020', '1234567890123456800', '2020', '2026-01-01'),
+    ('9007199254740992', 'other', '2021', '9007199254740992', '2021', '2026-01-01'),
+    ('36028797018963970', 'third', '2020', '36028797018963970', '2020', '2026-01-01'))sql");
+    run();
+    EXPECT_EQ(rows("SELECT id, name, _loaded_at < '2026-01-02' FROM items WHERE id=_source_id ORDER BY id"),
+              "1234567890123456789,changed,1 36028797018963968,null,1 36028797018963969,null,0 "
+              "9007199254740992,other,1 9007199254740993,new,0");
+}
+
+}  // namespace
+}  // namespace tavro::test

@@ -8,6 +8,17 @@ export function pretty(name) {
 
 export const counted = (count, noun) => `${count} ${noun}${count === 1 ? "" : "s"}`;
 
+// The names or e-mail addresses in what a person typed, apart by commas, semicolons or blanks.
+export const namesIn = (text) => text.split(/[\s,;]+/).filter(Boolean);
+
+const MOST_NAMED = 10;
+
+// For a sentence: "ana@x.org, ben@x.org and 12 more".
+export function someOf(names) {
+    if (names.length <= MOST_NAMED + 1) return names.join(", ");
+    return `${names.slice(0, MOST_NAMED).join(", ")} and ${names.length - MOST_NAMED} more`;
+}
+
 // Joins the parts of a line that are not empty.
 export const dotted = (...parts) => parts.filter(Boolean).join(" · ");
 

@@ -134,9 +134,10 @@ TEST_F(Connections, ChangeUnderTheNameOfThePersonWhoActs) {
         const auto answer = server.send(method, path, kServiceToken, json_text(changed({{"connector", "crm"}}, body)),
                                         {{"x-tavro-workspace", "default"}, {"x-tavro-person", "bob@example.com"}});
         ASSERT_EQ(answer.status, 200) << answer.body;
-        const Json newest = json(server.send("GET", "/admin/overview", kAdminToken).body)["audit"][0];
-        EXPECT_EQ(newest["tool"], audited);
-        EXPECT_EQ(newest["actor"], "bob@example.com") << audited;
+        // The newest entry is that of the route.
+        const Json change = json(server.send("GET", "/admin/overview", kAdminToken).body)["audit"][1];
+        EXPECT_EQ(change["tool"], audited);
+        EXPECT_EQ(change["actor"], "bob@example.com") << audited;
     }
 }
 

@@ -3,6 +3,7 @@
 import assert from "node:assert/strict";
 
 import { eventually } from "../../support/js/eventually.mjs";
+import { gate } from "../../support/js/peer.mjs";
 import { serverAnswer } from "../../support/js/server.mjs";
 import { consoleTest, expectText, press, pressImpatiently, refusal, rowsOf, whenAsked } from "./driver.mjs";
 import { CRM_CONTACTS, defineBooks, defineCrm, fillOutbox, requestWriteback } from "./workspace.mjs";
@@ -138,34 +139,50 @@ consoleTest("the outbox offers what each entry allows", async ({ ui, page, serve
     await fillOutbox(server, provider);
     await ui.open();
     await ui.tab("Write-back");
-    const card = ui.card("Outbox");
-    const offers = async () => (await rowsOf(card)).map((row) => `${row[0]} ${row[3]} ${row[5]}`.trim());
-    assert.deepEqual(await offers(), ["#3 conflict Keep mineTake theirs", "#2 failed RetryCancel", "#1 done"]);
-    const [[, , , , conflict]] = await rowsOf(card);
-    assert.match(conflict, / - name: yours "Cyril" \/ provider "Cyrus"$/);
+    const card = ui.card("Waiting for your decision");
+    const others = async () => (await rowsOf(ui.card("Outbox"))).map((row) => `${row[0]} ${row[3]} ${row[5]}`.trim());
+    assert.deepEqual(await others(), ["#1 done"]);
+    const written = "written by owner@example.com · [-\\d]+ [:\\d]+ · ";
+    await expectText(card, new RegExp(`crm_contacts, record c \\(Rome\\) ?conflict${written}#3Keep mineTake theirs.*` +
+        `record b \\(Oslo\\) ?failed${written}#2RetryCancelHTTP 422 the name is taken`));
+    assert.deepEqual(await rowsOf(card), [["name", "Cy", "Cyril", "Cyrus"], ["name", "Bo", "Bob"]]);
 
-    const question = 'Replace what you wrote in crm_contacts by what the provider has?\n' +
-        'name: yours "Cyril" / provider "Cyrus"';
+    const question = "Replace what owner@example.com wrote in crm_contacts, record c (Rome), by what the provider " +
+        'has?\n\nname: "Cyril" becomes "Cyrus"';
     await whenAsked(page, question, "no", () => press(card, "Take theirs"));
     await whenAsked(page, question, "yes", () => press(card, "Take theirs"));
-    await eventually(async () => (await offers()).includes("#3 cancelled"));
-    await press(card, "Cancel");
-    await eventually(async () => (await offers()).includes("#2 cancelled"));
+    await eventually(async () => (await others()).includes("#3 cancelled"));
+    const loss = "Discard what owner@example.com wrote in crm_contacts, record b (Oslo)?\n\n" +
+        'name: "Bob" becomes "Bo" again';
+    await whenAsked(page, loss, "yes", () => press(card, "Cancel"));
+    await eventually(async () => (await others()).includes("#2 cancelled"));
     const { rows } = await server.tool("sql_query", { sql: "SELECT name FROM crm_contacts ORDER BY id" });
     assert.deepEqual(rows.flat(), ["Adah", "Bo", "Cyrus"]);
 });
 
-consoleTest("a decision on an entry tells what became of it", async ({ ui, server, provider }) => {
+consoleTest("a decision on an entry tells what became of it", async ({ ui, page, server, provider }) => {
     await requestWriteback(server, provider);
     await server.admin("PUT", "/writeback/crm/contacts", { enabled: true });
     await fillOutbox(server, provider);
     await ui.open();
     await ui.tab("Write-back");
-    const card = ui.card("Outbox");
+    const card = ui.card("Waiting for your decision");
     await press(card, "Keep mine");
     await ui.toast("Sent: the provider has the change");
+
+    const answer = gate();
+    provider.on("/update", async () => {
+        await answer.released;
+        return { status: 422, body: "the name is taken" };
+    });
     await press(card, "Retry");
+    await expectText(ui.card("Outbox"), /#2crm_contactsupdatesending/);
+    await ui.tab("Teams");
+    answer.release();
     await ui.toast(/^Failed: HTTP 422 the name is taken/, { bad: true });
+    await ui.tab("Write-back");
+    await expectText(card, /record b \(Oslo\) ?failed/);
+    page.once("dialog", (dialog) => dialog.accept());
     await press(card, "Cancel");
     await ui.toast("Cancelled: previous values restored");
 });

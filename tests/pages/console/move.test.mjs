@@ -22,7 +22,7 @@ consoleTest("an export arrives in the workspace that is shown", async ({ ui, ser
 
     await ui.open();
     await ui.switcher.selectOption("branch");
-    await ui.card("Space branch").waitFor();
+    await expectText(await ui.tab("Overview"), /Space branch/);
     const section = await ui.tab("Move a space");
     await press(section, "Import");
     await ui.toast("Choose the export file", { bad: true });

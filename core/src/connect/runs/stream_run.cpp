@@ -338,7 +338,8 @@ class Run {
 
     void audit() const {
         record_audit(store_, person_.email, "connector_run", status_word(result_.status),
-                     fmt::format("{}.{} dry={}", request_.key.connector, request_.key.stream, request_.dry_run));
+                     fmt::format("{}.{} -> {} dry={}", request_.key.connector, request_.key.stream,
+                                 plan_.stream.target_table, request_.dry_run));
     }
 
     const Caller& caller_;

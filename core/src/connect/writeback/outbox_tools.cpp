@@ -118,14 +118,23 @@ bool sees_entry(db::Connection& db, const Sight& sight, std::int64_t id) {
            only_requester(sight).value_or(entry->requested_by) == entry->requested_by;
 }
 
+Json change_and_record(const Caller& caller, std::int64_t id, std::string_view action,
+                       const std::function<Json(db::Connection&)>& change) {
+    std::string table;
+    auto answer = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
+        table = db.find<std::string>("SELECT table_name FROM _tavro_outbox WHERE id=?", id).value_or("");
+        return change(db);
+    });
+    record_audit(caller.store, caller.person.email, action, "ok", fmt::format("entry {} of {}", id, table));
+    return answer;
+}
+
 Json change_entry(const Caller& caller, std::int64_t id, std::string_view tool,
                   const std::function<Json(db::Connection&)>& change) {
     require_right(caller.person, "push");
     if (!sees_entry(*store_reader(caller.store), caller.sight(), id))
         throw Error(fmt::format("no outbox entry {}: `outbox_list`", id));
-    auto answer = with_writer(caller.store, caller.person.email, change);
-    record_audit(caller.store, caller.person.email, tool, "ok", fmt::format("entry {}", id));
-    return answer;
+    return change_and_record(caller, id, tool, change);
 }
 
 }  // namespace
@@ -164,11 +173,10 @@ Json outbox_resolve(const Caller& caller, std::int64_t id, std::string_view acti
     require_right(caller.person, "push");
     if (!caller.sees_everything() && !sees_entry(*store_reader(caller.store), caller.sight(), id))
         throw Error(no_entry_text(id));
-    const auto& actor = caller.person.email;
-    return with_writer(caller.store, actor, [&](db::Connection& db) {
+    return change_and_record(caller, id, fmt::format("outbox_{}", action), [&](db::Connection& db) {
         if (action == "retry") return requeue_entry(db, id, Requeue::unchanged);
         if (action == "keep_mine") return requeue_entry(db, id, Requeue::keep_mine);
-        if (action == "take_theirs" || action == "cancel") return cancel_entry(db, id, actor);
+        if (action == "take_theirs" || action == "cancel") return cancel_entry(db, id, caller.person.email);
         throw Error(fmt::format("action '{}' unknown: retry | keep_mine | take_theirs | cancel", action));
     });
 }

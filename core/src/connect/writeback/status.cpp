@@ -113,16 +113,31 @@ Json written_values(const OutboxPayload::Content& content) {
     return values;
 }
 
+// What somebody here wrote, column by column: {column, before, yours}, and in a conflict `theirs`, as the provider has
+// it.
+Json written_columns(const OutboxPayload& payload, bool in_conflict) {
+    const auto& latest = payload.latest;
+    Json columns = Json::array();
+    // A new record has no changes, but only values.
+    for (const auto& [column, yours] : (latest.changes.after.empty() ? latest.values : latest.changes.after).items()) {
+        Json written = {{"column", column}, {"before", member(latest.changes.before, column)}, {"yours", yours}};
+        if (in_conflict) written["theirs"] = member(payload.theirs->values, column);
+        columns.push_back(std::move(written));
+    }
+    return columns;
+}
+
 struct EntryKind {
     std::string_view condition;
     std::string_view age;
     std::size_t most;
 };
 // What waits for a person comes first, however much is newer, and what was sent is seen however much is on its way.
-// That has the age of its last send, so that a person who sends an old change again finds it. The outbox keeps what has
-// ended for good, which only a condition on one status can read in the order of an index.
+// Both have the age of their last send, so that a person who sends an old change again finds it. The outbox keeps what
+// has ended for good, which only a condition on one status can read in the order of an index.
 constexpr EntryKind kShownKinds[] = {{"(status='failed' OR (status='queued' AND error IS NOT NULL))", "id", 1000},
-                                     {"(status='sending' OR (status='queued' AND error IS NULL))", "id", 60},
+                                     {"status='sending'", "next_at", 60},
+                                     {"status='queued' AND error IS NULL", "next_at", 60},
                                      {"status='done'", "next_at", 60},
                                      {"status='cancelled'", "next_at", 60}};
 
@@ -141,6 +156,9 @@ void add_newest_entries(Json& entries, db::Connection& db, const Caller& caller,
         entry["yours"] = written_values(payload.latest);
         const bool in_conflict = payload.theirs && own_error(row.view(10)) == OwnError::conflict;
         entry["provider"] = in_conflict ? conflicting_values(payload) : Json();
+        entry["source_id"] = parse_row_key(row.view(6)).source_id;
+        entry["written"] = written_columns(payload, in_conflict);
+        entry["is_deleted_there"] = in_conflict && !member(payload.theirs->deletion, "_source_deleted_at").is_null();
         entries.push_back(std::move(entry));
         if (++added == kind.most) break;
     }

@@ -11,6 +11,7 @@
 #include "connections/schedules.h"
 #include "connections/secrets.h"
 #include "connectors/connection_status.h"
+#include "console/activity.h"
 #include "console/inventory.h"
 #include "definitions/whole_sight.h"
 #include "guard/row_count.h"
@@ -86,22 +87,6 @@ Json connector_entry(db::Connection& db, const Sight& sight, const Connector& co
             {"version", connector.version},          {"host", or_null(spec.base_url)},
             {"auth", or_null(spec.auth.kind)},       {"secrets", declared_secrets(spec, stored_secrets)},
             {"streams", std::move(streams)}};
-}
-
-// A summary may be the text of a statement, with the values in it.
-Json newest_audit_entries(const Caller& caller) {
-    Json entries = Json::array();
-    auto db = store_reader(caller.store);
-    for (auto& row : db->query("SELECT at, actor, tool, outcome, summary FROM _tavro_audit "
-                               "WHERE ?1 IS NULL OR actor=?1 ORDER BY id DESC LIMIT 30",
-                               caller.only_author())) {
-        entries.push_back({{"at", row.text(0)},
-                           {"actor", row.text(1)},
-                           {"tool", row.text(2)},
-                           {"outcome", row.text(3)},
-                           {"summary", row.json(4)}});
-    }
-    return entries;
 }
 
 Json tables_with_column_counts(Json tables) {
@@ -185,7 +170,7 @@ Json console_admin_overview(const Caller& caller, const DailyBackups& backups) {
     overview["schedules"] = schedules_for(caller);
     overview["health"] = health_to_draw(caller, backups);
     overview["feedback"] = newest_feedback(caller, kShownFeedback);
-    overview["audit"] = newest_audit_entries(caller);
+    overview["audit"] = activity(caller, {})["audit"];
     return overview;
 }
 

@@ -62,7 +62,9 @@ class Passage {
         if (!answer) answer = admit();
         if (answer) return std::move(*answer);
         const auto handle = [&](const auto& handler) { answer = answer_of(handler).response; };
-        if (auto failure = failure_of([&] { std::visit(handle, route_.handle); })) return std::move(*failure);
+        auto failure = failure_of([&] { std::visit(handle, route_.handle); });
+        record_outcome(route_.guard, visitor_, join(path_, "/"), !failure && answer->status < 400);
+        if (failure) return std::move(*failure);
         // A proxy may answer in the server's place, so the pages believe a success only with this header.
         answer->headers.add("x-tavro-answer", "1");
         return std::move(*answer);

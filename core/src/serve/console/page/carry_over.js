@@ -20,6 +20,9 @@ function isEdited(control) {
 const fieldsIn = (element) => [...element.querySelectorAll("input")];
 export const holdsDraft = (element) => fieldsIn(element).some(isEdited);
 
+// Whether there is a draft anywhere in the element.
+export const holdsDrafts = (element) => [...element.querySelectorAll(GROUP)].some(holdsDraft);
+
 // Remembers what the fields around a button hold. The result is called once that is stored: whatever differs from it by
 // then is the next draft. A password field never shows what is stored, so an empty one holds no draft.
 export function sentFields(button) {

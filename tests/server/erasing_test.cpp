@@ -44,6 +44,9 @@ TEST(Erasing, LeavesNothingOfThePersonInTheWarehouse) {
     write_file(home.path() / ".config/tavro/master.key", kMasterKey);
     write_file(home.path() / "sqlcipher3/dbapi2.py", kPlainPackage);
     decrypt(server.folder(), warehouse);
+    // Earlier releases recorded the first 200 characters of a statement, whatever text they cut.
+    db::Connection::writer(warehouse).run("INSERT INTO _tavro_audit(tool, summary) VALUES('sql_execute', ?)",
+                                          std::string(191, '-') + "ana@examp");
     const auto all_text = [&] { return lower(clean_utf8(read_file(warehouse))); };
     ASSERT_THAT(all_text(), HasSubstr("ana@example.com"));
 
@@ -52,7 +55,7 @@ TEST(Erasing, LeavesNothingOfThePersonInTheWarehouse) {
                   .pipe_output = true});
     EXPECT_THAT(script.exchange(""), Not(HasSubstr("STILL")));
     EXPECT_EQ(script.wait(), 0);
-    EXPECT_EQ(all_text().find("ana@example.com"), std::string::npos);
+    EXPECT_EQ(all_text().find("ana@"), std::string::npos);
 }
 
 }  // namespace

@@ -7,12 +7,15 @@ from sqlcipher3 import dbapi2
 
 WORKSPACE = "default"
 
+# Two tables may have rows of the same key.
+ROW = "table_name || ' ' || row_key"
+
 # An entry goes as a whole when one of these columns holds a text.
 ENTRIES = {
-    "_tavro_history": ["row_key", "old", "new"],
+    "_tavro_history": [ROW, "old", "new"],
     "_tavro_check_results": ["sample"],
     "_tavro_metric_points": ["params", "result"],
-    "_tavro_outbox": ["row_key", "payload", "error"],
+    "_tavro_outbox": [ROW, "payload", "error"],
     "_tavro_versions": ["source_id"],
     "_tavro_passages": ["row_key", "speaker"],
     "_tavro_meaning_dirty": ["row_key"],

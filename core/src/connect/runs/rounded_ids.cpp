@@ -46,9 +46,17 @@ RETURNING _connection)sql",
                        table, same_connection, sql::literal(stream.target_table));
 }
 
+void move_history(db::StatementCache& sql, const StreamSpec& stream, const RowKey& from, const RowKey& to) {
+    const auto key = [&](const RowKey& row) {
+        return stream.connection_in_key ? row.text() : json_text(Json::array({row.source_id}));
+    };
+    sql.run("UPDATE _tavro_history SET row_key=? WHERE table_name=? AND row_key=?", key(to), stream.target_table,
+            key(from));
+}
+
 // The change that waits for the provider is sent to the record with the whole ID.
-void move_waiting_change(db::StatementCache& sql, std::string_view table, const RowKey& from, const RowKey& to) {
-    auto entry = waiting_outbox_entry(sql, table, from);
+void move_waiting_change(db::StatementCache& sql, const StreamSpec& stream, const RowKey& from, const RowKey& to) {
+    auto entry = waiting_outbox_entry(sql, stream.target_table, from);
     if (!entry) return;
     auto& payload = entry->payload;
     payload.provider_id = to.source_id;
@@ -80,8 +88,9 @@ void restore_rounded_ids(db::Connection& db, const StreamRun& run, std::span<con
         const auto whole = JsonView(row).text("_source_id");
         auto& restored = sql.bound(restore, whole, *earlier, run.connection, member(row, "_source_created_at"));
         if (!restored.step()) continue;
-        const auto connection = restored.text(0);
-        move_waiting_change(sql, run.shape.target_table, {*earlier, connection}, {whole, connection});
+        const RowKey from{*earlier, restored.text(0)}, to{whole, from.connection};
+        move_history(sql, run.shape, from, to);
+        move_waiting_change(sql, run.shape, from, to);
     }
 }
 

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 #include <unicode/uchar.h>
-#include <unicode/ucnv.h>
 #include <unicode/ucsdet.h>
 #include <unicode/ulocdata.h>
 #include <unicode/uniset.h>
@@ -18,6 +17,7 @@
 #include <set>
 
 #include "base/ascii.h"
+#include "base/charsets.h"
 #include "base/error.h"
 #include "base/text.h"
 
@@ -308,8 +308,7 @@ std::string_view utf16_without_mark(std::string_view bytes) {
 
 DecodedText decode_text(std::string bytes, std::string_view encoding, std::string_view earlier) {
     constexpr std::string_view kMark = "\xEF\xBB\xBF";
-    UErrorCode status = U_ZERO_ERROR;
-    if (!encoding.empty() && ucnv_countAliases(std::string(encoding).c_str(), &status) == 0) {
+    if (!encoding.empty() && !is_charset(encoding)) {
         throw Error(fmt::format(
             "encoding '{}' unknown: give a usual name, such as windows-1250, iso-8859-2, ibm852 or shift_jis",
             encoding));
@@ -320,7 +319,7 @@ DecodedText decode_text(std::string bytes, std::string_view encoding, std::strin
     if (const auto order = utf16_without_mark(bytes); !order.empty())
         return {text_in_charset(std::move(bytes), order), "utf-16"};
     if (valid_utf8(bytes) && !is_utf8_by_chance(bytes)) return {std::move(bytes), "utf-8"};
-    if (encoding.empty()) return text_by_contents(std::move(bytes), earlier);
+    if (encoding.empty()) return text_by_contents(std::move(bytes), is_charset(earlier) ? earlier : "");
     return {text_in_charset(std::move(bytes), encoding), std::string(encoding)};
 }
 

@@ -437,6 +437,8 @@ class Builder {
     using string_view = boost::json::string_view;
     static constexpr std::size_t max_array_size = -1, max_object_size = -1, max_string_size = -1, max_key_size = -1;
 
+    // Makes room for so many values. A list that grows takes up to three times its size while it moves.
+    void expect(std::size_t count) { values_.reserve(count); }
     Json take() { return std::move(values_.back()); }
     bool repeats_member() const { return repeats_member_; }
 
@@ -532,6 +534,7 @@ std::optional<Builder> read(std::string_view text) {
     boost::json::parse_options options;
     options.max_depth = kMaxDepth;
     boost::json::basic_parser<Builder> parser(options);
+    parser.handler().expect(1 + static_cast<std::size_t>(std::ranges::count(text, ',')));
     boost::json::error_code error;
     const auto size = parser.write_some(false, text.data(), text.size(), error);
     if (error || size < text.size()) return std::nullopt;

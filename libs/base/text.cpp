@@ -5,7 +5,6 @@
 #include <unicode/casemap.h>
 #include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
-#include <unicode/ucnv.h>
 #include <unicode/unistr.h>
 #include <unicode/utf8.h>
 
@@ -75,29 +74,6 @@ std::string normalize(const icu::Normalizer2& normalizer, std::string_view text)
     normalizer.normalizeUTF8(0, icu::StringPiece(text.data(), static_cast<std::int32_t>(text.size())), sink, nullptr,
                              status);
     return result;
-}
-
-// Converts piece by piece, since a large text as UTF-16 between the two would take twice its size. Bytes that mean
-// nothing become U+FFFD.
-std::string converted(std::string_view bytes, const char* charset) {
-    UErrorCode status = U_ZERO_ERROR;
-    const icu::LocalUConverterPointer from(ucnv_open(charset, &status)), to(ucnv_open("UTF-8", &status));
-    std::string text;
-    text.reserve(bytes.size() + bytes.size() / 8);
-    std::array<UChar, 4096> between;
-    std::array<char, 16'384> piece;
-    UChar *read = between.data(), *written = between.data();
-    const char* at = bytes.data();
-    for (bool first = true; first || status == U_BUFFER_OVERFLOW_ERROR; first = false) {
-        if (!first) status = U_ZERO_ERROR;
-        char* end = piece.data();
-        ucnv_convertEx(to.getAlias(), from.getAlias(), &end, piece.data() + piece.size(), &at,
-                       bytes.data() + bytes.size(), between.data(), &read, &written, between.data() + between.size(),
-                       first, /*flush=*/true, &status);
-        text.append(piece.data(), end);
-    }
-    if (U_FAILURE(status)) throw Error(fmt::format("the system's ICU cannot read the encoding {}", charset));
-    return text;
 }
 
 // std::from_chars takes no "+", and for doubles it takes "inf" and "nan".
@@ -258,18 +234,6 @@ std::string text_of_bytes(std::string bytes) {
         }
     }
     return text;
-}
-
-std::string text_in_charset(std::string bytes, std::string_view charset) {
-    constexpr std::string_view kMark = "\xEF\xBB\xBF";
-    // ICU's names. Many servers call every text Latin-1, and the web reads that as Windows-1252 (the last name).
-    constexpr std::array<std::string_view, 4> kUsual = {"UTF-8", "US-ASCII", "ISO-8859-1", "ibm-5348_P100-1997"};
-    if (bytes.starts_with(kMark)) return text_of_bytes(bytes.substr(kMark.size()));
-    if (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF")) charset = "UTF-16";
-    UErrorCode status = U_ZERO_ERROR;
-    const auto* name = ucnv_getAlias(std::string(charset).c_str(), 0, &status);
-    if (!name || std::ranges::find(kUsual, name) != kUsual.end()) return text_of_bytes(std::move(bytes));
-    return converted(bytes, name);
 }
 
 namespace {

@@ -44,9 +44,6 @@ std::string clean_utf8(std::string_view text);
 // Bytes that nobody told the encoding of, as UTF-8. What is not UTF-8 among them is read as Windows-1252, of which
 // Latin-1 is a part.
 std::string text_of_bytes(std::string bytes);
-// Bytes in the encoding of that name, as UTF-8 without a byte order mark. A name that means nothing, or an encoding that
-// is UTF-8 or a part of Windows-1252, leaves them to `text_of_bytes`.
-std::string text_in_charset(std::string bytes, std::string_view charset);
 // Letters, digits and white space of every script, and the other ASCII characters. What has a plain Latin form becomes
 // it; the accents of other scripts stay, since there they make another letter.
 std::string plain_letters(std::string_view text);

@@ -83,36 +83,52 @@ struct Engine::Memory {
         return size > small_block ? engine.must_stop() : needed > engine.memory_limit_ + memory_reserve;
     }
 
-    static void* counted(Engine& engine, void* block) {
+    // Puts a block into the engine's list. Gives what lies behind its links.
+    static void* listed(Engine& engine, void* memory) {
+        if (!memory) return nullptr;
+        auto* block = new (memory) Block{&engine.blocks_, engine.blocks_.next};
+        block->next->previous = engine.blocks_.next = block;
         engine.memory_used_ += platform::allocated_size(block);
-        return block;
+        return block + 1;
     }
+
+    static void unlist(Engine& engine, Block* block) {
+        engine.memory_used_ -= platform::allocated_size(block);
+        block->previous->next = block->next;
+        block->next->previous = block->previous;
+    }
+
+    static Block* block_of(void* memory) { return static_cast<Block*>(memory) - 1; }
 
     static void* allocate(void* engine, std::size_t size) {
         auto& self = *static_cast<Engine*>(engine);
-        return refused(self, size) ? nullptr : counted(self, std::malloc(size));
+        return refused(self, size) ? nullptr : listed(self, std::malloc(size + sizeof(Block)));
     }
 
     static void* allocate_zeroed(void* engine, std::size_t count, std::size_t size) {
         auto& self = *static_cast<Engine*>(engine);
-        return refused(self, count * size) ? nullptr : counted(self, std::calloc(count, size));
+        return refused(self, count * size) ? nullptr : listed(self, std::calloc(1, count * size + sizeof(Block)));
     }
 
-    static void release(void* engine, void* block) {
-        static_cast<Engine*>(engine)->memory_used_ -= platform::allocated_size(block);
-        std::free(block);
+    static void release(void* engine, void* memory) {
+        unlist(*static_cast<Engine*>(engine), block_of(memory));
+        std::free(block_of(memory));
     }
 
-    static void* resize(void* engine, void* block, std::size_t size) {
+    static void* resize(void* engine, void* memory, std::size_t size) {
         auto& self = *static_cast<Engine*>(engine);
-        const auto before = platform::allocated_size(block);
+        const auto before = usable_size(memory);
         if (size > before && refused(self, size - before)) return nullptr;
-        void* moved = std::realloc(block, size);
-        if (moved) self.memory_used_ += platform::allocated_size(moved) - before;
-        return moved;
+        auto* block = block_of(memory);
+        unlist(self, block);
+        void* moved = std::realloc(block, size + sizeof(Block));
+        void* resized = listed(self, moved ? moved : block);
+        return moved ? resized : nullptr;
     }
 
-    static std::size_t usable_size(const void* block) { return platform::allocated_size(block); }
+    static std::size_t usable_size(const void* memory) {
+        return platform::allocated_size(static_cast<const Block*>(memory) - 1) - sizeof(Block);
+    }
 
     static constexpr JSMallocFunctions functions{allocate_zeroed, allocate, release, resize, usable_size};
 };
@@ -125,7 +141,11 @@ Engine::Engine(std::size_t memory_limit, std::size_t stack_limit, Surplus surplu
         runtime_, [](JSContext*, void* engine) { return static_cast<Engine*>(engine)->must_stop() ? 1 : 0; }, this);
 }
 
-Engine::~Engine() { JS_FreeRuntime(runtime_); }
+Engine::~Engine() {
+    JS_FreeRuntime(runtime_);
+    // Where an operation fails half-way, the engine may forget what it has allocated for it.
+    while (blocks_.next != &blocks_) Memory::release(this, blocks_.next + 1);
+}
 
 void Engine::enter(std::chrono::milliseconds time_limit, std::stop_token cancel) {
     JS_UpdateStackTop(runtime_);

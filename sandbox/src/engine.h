@@ -100,6 +100,10 @@ class Engine {
 
   private:
     struct Memory;  // the functions through which the engine gets its memory
+    // Stands in front of each piece of that memory.
+    struct alignas(std::max_align_t) Block {
+        Block *previous, *next;
+    };
 
     void stop_for_memory();
 
@@ -111,6 +115,7 @@ class Engine {
     ComputingTime time_;
     bool stopped_ = false;
     std::optional<std::string> stop_error_;
+    Block blocks_{&blocks_, &blocks_};  // a ring of all pieces, through this one
     JSRuntime* runtime_;
 };
 

@@ -70,6 +70,10 @@ TEST_F(Routes, MatchPathsMethodsAndTokens) {
     EXPECT_EQ(server.send("DELETE", "/health", "").headers.find("allow"), "GET, HEAD");
 }
 
+TEST_F(Routes, ServeTheIconThatAgentsAreToldOf) {
+    EXPECT_THAT(server.send("GET", "/icon.png", "").body, testing::StartsWith("\x89PNG"));
+}
+
 TEST_F(Routes, APersonPassesByTheirRightsAndARefusalIsAudited) {
     server.send("PUT", "/admin/people/reader@x", kAdminToken, R"({"rights":["read"]})");
     server.send("PUT", "/admin/people/manager@x", kAdminToken, R"({"rights":["destructive","schema"]})");

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <atomic>
 #include <functional>
@@ -391,6 +392,37 @@ TEST(Run, SurvivesEveryScript) {
         EXPECT_EQ(outcome.error.value_or(""), error) << code;
         EXPECT_EQ(outcome.complete, error.empty()) << code;
     }
+}
+
+// The engine forgets numbers that it computed for a power which is too large.
+TEST(Run, LeavesNoMemoryBehind) {
+    auto with = options();
+    with.time_limit = 20s;
+    with.memory_limit = 64 << 20;
+    const auto used = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+    const std::string failing =
+        "const big = (1n << 60000n) - 1n; for (let i = 0; i < 1000; i++) try { big ** 3n } catch {}";
+    run(failing, with);
+    const auto before = used();
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(run(failing, with).error, std::nullopt);
+    EXPECT_LT(used(), before + (1 << 20));
+}
+
+// Wherever the memory runs out, the script ends in good order.
+TEST(Run, EndsAtEveryStepThatLacksMemory) {
+    const std::string body =
+        "ctx.log([{a: 1n ** 5n}]); const got = await ctx.http.many([{path: '/a'}, {path: '/b'}]);"
+        "const text = JSON.stringify(got).repeat(2000); ctx.emit([...text.matchAll(/path/g)].map((m, i) => ({i, x: [m]})));"
+        "await Promise.all([1, 2].map(async (n) => { try { await null; text.split('a').sort() } finally { ctx.log(n) } }))";
+    auto with = options();
+    with.time_limit = 20s;
+    int failed = 0, complete = 0;
+    for (std::size_t limit = 100'000; limit < 12'000'000; limit += limit / 20) {
+        with.memory_limit = limit;
+        ++(run(body, with).error ? failed : complete);
+    }
+    EXPECT_GT(failed, 0);
+    EXPECT_GT(complete, 0);
 }
 
 TEST(Run, InterruptsWhateverTakesTooLong) {

@@ -45,6 +45,8 @@ std::int64_t execute_once(db::Connection& db, std::string_view sql, const Json& 
     auto statement = db.prepare_only(sql);
     const auto text = statement.normalized();
     refuse_replace(text.find("REPLACE INTO") != text.npos || text.find(" OR REPLACE ") != text.npos);
+    if (statement.columns() > 0 && !statement.read_only() && !statement.is_explain())
+        throw Error("a write answers with its number of rows: leave out RETURNING, and read them with `sql_query`");
     if (statement.columns() > 0)
         throw db::Error("Execute returned results - did you mean to call query?", SQLITE_MISUSE);
     bind_parameters(statement, parameters);

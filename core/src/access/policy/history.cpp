@@ -17,18 +17,18 @@ namespace tavro {
 namespace {
 
 constexpr std::string_view kChanges = R"(
-    SELECT id, at, actor, row_key, op, column_name, old, new FROM main._tavro_history
-    WHERE table_name = ? AND id >= ? AND id < ? AND json_valid(row_key) ORDER BY id DESC)";
+    SELECT id, at, actor, row_key, op, column_name, old, new, import_id FROM main._tavro_history
+    WHERE {} AND json_valid(row_key) ORDER BY id DESC)";
 
 // The positions of the columns that kChanges selects.
-enum Field { kId, kAt, kActor, kRowKey, kOp, kColumn, kOld, kNew };
+enum Field { kId, kAt, kActor, kRowKey, kOp, kColumn, kOld, kNew, kWrite };
 
 // Joins each change to its row as it stands now, and leaves out the rows that the caller does not see. The history's
 // rows and columns get names with a blank, because a row condition may name any table and column that a person can
 // make. The name of the second clause makes SQLite read the conditions' names as it does in a policy's views
 // (third_party/patches).
 constexpr std::string_view kVisibleChanges = R"(
-    WITH "h changes"("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new") AS ({changes}),
+    WITH "h changes"("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new", "h write") AS ({changes}),
     _tp_changes AS (SELECT "h changes".* FROM "h changes" CROSS JOIN main.{table} AS t
     WHERE {match} AND json_array({key}) = "h key" AND ({filter}))
     SELECT * FROM _tp_changes ORDER BY "h id" DESC)";
@@ -36,7 +36,7 @@ constexpr std::string_view kVisibleChanges = R"(
 // The masks to apply in turn; absent for a hidden column.
 using ColumnMasks = std::optional<std::vector<Mask>>;
 
-std::string visible_changes(const std::string& table, const std::vector<std::string>& keys,
+std::string visible_changes(const std::string& changes, const std::string& table, const std::vector<std::string>& keys,
                             const std::vector<TeamRule>& rules) {
     std::vector<std::string> filters, key, match;
     for (const auto& rule : rules) filters.push_back(fmt::format("({})", rule.filter));
@@ -44,7 +44,7 @@ std::string visible_changes(const std::string& table, const std::vector<std::str
     if (key.empty()) key.push_back("t._rowid_");
     for (std::size_t i = 0; i < key.size(); ++i)
         match.push_back(fmt::format("{} IS json_extract(\"h key\", '$[{}]')", key[i], i));
-    return fmt::format(kVisibleChanges, fmt::arg("changes", kChanges), fmt::arg("table", sql::ident(table)),
+    return fmt::format(kVisibleChanges, fmt::arg("changes", changes), fmt::arg("table", sql::ident(table)),
                        fmt::arg("match", join(match, " AND ")), fmt::arg("key", join(key, ",")),
                        fmt::arg("filter", join(filters, " OR ")));
 }
@@ -63,8 +63,8 @@ class HistoryReader {
           versions_(db, table, keys_, rules_) {}
 
     void read(const HistoryPiece& piece, const TakeChange& take) {
-        auto statement = prepare();
-        statement.bind_all(table_, piece.from, piece.before);
+        auto statement = prepare(fmt::format(kChanges, piece.condition()));
+        piece.bind(statement);
         while (statement.step()) {
             auto change = shown_change(statement);
             if (change && !take(statement.integer(kId), [&] { return std::move(*change); })) return;
@@ -72,10 +72,10 @@ class HistoryReader {
     }
 
   private:
-    db::Statement prepare() {
-        if (rules_.empty()) return db_.prepare(kChanges);
+    db::Statement prepare(const std::string& changes) {
+        if (rules_.empty()) return db_.prepare(changes);
         try {
-            return db_.prepare(visible_changes(table_, keys_, rules_));
+            return db_.prepare(visible_changes(changes, table_, keys_, rules_));
         } catch (const db::Error& error) {
             // An interruption or a damaged page is no fault of the policy's SQL.
             if (error.primary_code() != SQLITE_ERROR) throw;
@@ -128,7 +128,8 @@ class HistoryReader {
                     {"op", op},
                     {"column", column},
                     {"old", std::move(before)},
-                    {"new", std::move(after)}};
+                    {"new", std::move(after)},
+                    {"write", row.json(kWrite)}};
     }
 
     static bool shows(const RowVersions::Shown& rules) { return std::ranges::find(rules, true) != rules.end(); }

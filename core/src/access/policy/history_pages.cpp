@@ -40,13 +40,16 @@ std::int64_t opened_place(const Store& store, std::string_view sealed) {
     return *id;
 }
 
-std::optional<HistoryPiece> piece_before(db::Connection& db, const std::string& table, std::int64_t before) {
-    const auto from = db.find<std::int64_t>(
-        "SELECT min(id) FROM (SELECT id FROM _tavro_history WHERE table_name=? AND id<? ORDER BY id DESC LIMIT ?) "
-        "HAVING count(*)>0",
-        table, before, kEntriesOfPiece);
-    if (!from) return std::nullopt;
-    return HistoryPiece{*from, before};
+std::optional<HistoryPiece> piece_before(db::Connection& db, const HistoryRequest& request, std::int64_t before) {
+    HistoryPiece piece{request, 0, before};
+    auto statement =
+        db.prepare(fmt::format("SELECT min(id) FROM (SELECT id FROM _tavro_history WHERE {} ORDER BY id DESC LIMIT {}) "
+                               "HAVING count(*)>0",
+                               piece.condition(), kEntriesOfPiece));
+    piece.bind(statement);
+    if (!statement.step()) return std::nullopt;
+    piece.from = statement.integer(0);
+    return piece;
 }
 
 class Page {
@@ -100,11 +103,20 @@ class Page {
 
 }  // namespace
 
+std::string HistoryPiece::condition() const {
+    return std::string("table_name=?1 AND id>=?2 AND id<?3").append(request.row_key.empty() ? "" : " AND row_key=?4");
+}
+
+void HistoryPiece::bind(db::Statement& statement) const {
+    statement.bind_all(request.table, from, before);
+    if (!request.row_key.empty()) statement.bind(4, request.row_key);
+}
+
 Json history_page(const Store& store, db::Connection& db, const HistoryRequest& request, const ReadHistoryPiece& read) {
     Page page(request);
     auto before = opened_place(store, request.before);
     return db::within_limits(db, db::kLongTime, [&] {
-        while (const auto piece = piece_before(db, request.table, before)) {
+        while (const auto piece = piece_before(db, request, before)) {
             read(*piece, [&](std::int64_t id, const auto& change) { return page.take(id, change); });
             before = piece->from;
             if (!page.awaits_more()) return page.answer(store, request.table, before);

@@ -15,15 +15,21 @@ namespace tavro {
 
 struct HistoryRequest {
     std::string table;
-    std::int64_t limit = 50;  // 1 to 500
-    std::string before;       // what an earlier page said; empty for the newest changes
+    std::int64_t limit = 50;   // 1 to 500
+    std::string before;        // what an earlier page said; empty for the newest changes
+    std::string row_key = {};  // of the only row that is asked about, as the history stores it
     // So long the answer waits for changes that the caller may see. Without patience only the newest entries are read.
     std::chrono::milliseconds patience{2000};
 };
 
-// Some of the table's entries in the history: those with from <= id < before.
+// Some of the asked entries in the history: those with from <= id < before.
 struct HistoryPiece {
+    const HistoryRequest& request;
     std::int64_t from, before;
+
+    // Selects them. `bind` fills its place holders, which have the first numbers of the statement.
+    std::string condition() const;
+    void bind(db::Statement& statement) const;
 };
 
 // Of a change behind the page only the number is told, so `change` makes it when it is wanted. False when no more

@@ -49,8 +49,10 @@ db::NewestIds newest_runs(db::StatementCache& sql, const VisibleStreams& visible
 
 // Why a run brought less than it should.
 std::optional<std::string> reason_of(const RunResult& run) {
-    if (run.script.error || !run.list_changed) return run.script.error;
-    return list_changed_sentence(run);
+    if (run.script.error) return run.script.error;
+    if (run.list_changed) return list_changed_sentence(run);
+    if (run.status == RunStatus::partial && run.same_key > 0) return same_key_sentence(run);
+    return std::nullopt;
 }
 
 }  // namespace

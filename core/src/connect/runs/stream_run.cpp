@@ -145,10 +145,14 @@ class Run {
             lists_.read_anew();
             read_once();
         }
-        if (result_.status != RunStatus::ok || lists_.standing() != Standing::skipped) return;
-        result_.status = RunStatus::partial;
-        result_.list_changed = true;
+        if (result_.status != RunStatus::ok) return;
+        result_.list_changed = lists_.standing() == Standing::skipped;
+        if (result_.list_changed || has_lost_records()) result_.status = RunStatus::partial;
     }
+
+    // Code that reads a web service may bring several versions of a record on purpose, and the last one counts. What a
+    // remote tool lists are different things.
+    bool has_lost_records() { return result_.untrusted && lists_.same_key() > 0; }
 
     void read_once() {
         const auto earlier = std::move(result_.script);
@@ -313,6 +317,7 @@ class Run {
         result_.net = net_stats().since(net_before_);
         result_.tally = loader_.tally();
         result_.same_key = lists_.same_key();
+        if (result_.same_key > 0) result_.pair_of_same_key = lists_.pair_of_same_key();
         result_.mapping_never_matched =
             mapping_never_matched(plan_.mapping, result_.tally.mapping_misses, result_.tally.fetched);
         record_run_end(store_, person_.email, result_);

@@ -6,14 +6,14 @@
 #include <map>
 
 #include "base/json_view.h"
-#include "catalog/tables.h"
+#include "catalog/stream_tables.h"
 #include "catalog/visible.h"
 #include "db/newest_ids.h"
 #include "db/statement_cache.h"
+#include "outbox/capture.h"
 #include "outbox/conflicts.h"
 #include "outbox/entry.h"
 #include "outbox/resolutions.h"
-#include "writeback/write_spec.h"
 
 namespace tavro {
 
@@ -25,11 +25,13 @@ constexpr std::string_view kWithheldError =
 
 using StreamsByTable = std::map<std::string, StreamSpec>;
 
+// Those of detached connectors too, whose changes wait until somebody attaches them again or cancels the change.
 StreamsByTable listed_tables(db::Connection& db, const Sight& sight, const OutboxFilter& filter) {
     StreamsByTable streams;
-    for (const auto& [table, binding] : writeback_tables(db))
-        if (sight.sees(table) && filter.table.value_or(table) == table)
-            streams.emplace(table, writeback_stream(db, binding).shape);
+    for (auto& stream : all_streams(db)) {
+        const auto table = stream.target_table;
+        if (sight.sees(table) && filter.table.value_or(table) == table) streams.emplace(table, std::move(stream));
+    }
     return streams;
 }
 
@@ -112,7 +114,7 @@ Json listed_entry(db::StatementCache& sql, const Sight& sight, const StreamsByTa
 
 bool sees_entry(db::Connection& db, const Sight& sight, std::int64_t id) {
     const auto entry = read_outbox_entry(db, id);
-    return entry && sight.sees(entry->table_name) && catalogued_table(db, entry->table_name) &&
+    return entry && sight.sees(entry->table_name) &&
            only_requester(sight).value_or(entry->requested_by) == entry->requested_by;
 }
 

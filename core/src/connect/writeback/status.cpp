@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "connectors/owned_tables.h"
 #include "db/connection.h"
 #include "definitions/connector.h"
 #include "definitions/visible_streams.h"
@@ -30,7 +31,7 @@ struct Binding {
 };
 
 // The row's first columns are the binding's connector, stream and state.
-Json binding_summary(const db::Statement& row, const WritebackTables& tables) {
+Json binding_summary(const db::Statement& row, const WritebackTables& tables, bool detached) {
     const auto bound = std::ranges::find_if(tables, [&](const auto& table) {
         return table.second.connector == row.view(0) && table.second.stream == row.view(1);
     });
@@ -38,7 +39,7 @@ Json binding_summary(const db::Statement& row, const WritebackTables& tables) {
     return {{"connector", row.text(0)},
             {"stream", row.text(1)},
             {"table", bound == tables.end() ? Json() : Json(bound->first)},
-            {"write_back", state == "stale" ? "off" : state}};
+            {"write_back", detached || state == "stale" ? "off" : state}};
 }
 
 const ConnectorSpec& spec_of(const std::vector<Connector>& connectors, std::string_view connector) {
@@ -57,15 +58,17 @@ std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::
                               connector)) {
         const auto& spec = spec_of(connectors, row.view(0));
         const auto* stream = find_stream(spec, row.view(1));
+        const bool detached = is_detached(db, spec);
         bindings.push_back({.connector = row.text(0),
                             .stream = row.text(1),
-                            .summary = binding_summary(row, tables),
+                            .summary = binding_summary(row, tables, detached),
                             .dry_run_current = row.integer(3) != 0,
                             .dry_run_at = row.json(4),
                             .dry_report = row.text(5),
                             .decisions = row.named_columns(6),
                             .definition = stream ? std::optional(*stream) : std::nullopt,
                             .provider = approved_members(spec)});
+        if (detached) bindings.back().decisions["paused_reason"] = detached_sentence(row.view(0));
     }
     return bindings;
 }

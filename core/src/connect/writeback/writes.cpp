@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "catalog/row_refusal.h"
 #include "db/sql.h"
 #include "definitions/connector.h"
 #include "guard/agent_write.h"
-#include "guard/errors.h"
 #include "runs/stream_records.h"
 #include "writeback/masked_values.h"
 #include "writeback/write_spec.h"
@@ -115,9 +115,10 @@ Names ids_of_records(db::Connection& db, const StreamSpec& stream, const Json& r
 // Writes the rows of one call into the table. The capture then makes entries of what changed.
 class RecordWriter {
   public:
-    RecordWriter(const Caller& caller, db::Connection& db, const StreamSpec& stream, const Names& visible,
-                 const Names& ids, std::vector<BlindWrite>& blind_writes)
-        : sql_(db),
+    RecordWriter(const Caller& caller, db::Connection& db, const StreamSpec& stream,
+                 const std::vector<VisibleField>& visible, const Names& ids, std::vector<BlindWrite>& blind_writes)
+        : db_(db),
+          sql_(db),
           sight_(caller.sight()),
           stream_(stream),
           table_(stream.target_table),
@@ -139,10 +140,14 @@ class RecordWriter {
         const auto key = find_row(number, key_values, connection);
         masked_.check(number, key, values);
         set_row_values(sql_, table_, key, values);
-    } catch (const db::Error& error) {
-        // The write's frame has the words for these two.
-        if (is_refused(error) || is_about_hidden_columns(error, sight_)) throw;
-        throw Error(fmt::format("row {}: {}", number, error.message()));
+    } catch (const db::Error& failure) {
+        Names columns;
+        std::vector<db::Value> values;
+        for (const auto& [column, value] : row.items()) {
+            columns.push_back(column);
+            values.push_back(db::value_of(value));
+        }
+        refuse_row(db_, sight_, visible_, {number, columns, values}, failure);
     }
 
   private:
@@ -163,7 +168,7 @@ class RecordWriter {
             if (column.starts_with('_'))
                 throw Error(
                     fmt::format("row {}: column '{}': maintained by Tavro, it cannot be written", number, column));
-            if (!contains(visible_, column))
+            if (std::ranges::find(visible_, column, &VisibleField::name) == visible_.end())
                 throw Error(
                     fmt::format("row {}: column '{}' unknown or not in your rights in {}", number, column, table_));
             refuse_keyed_column(sight_, table_, column, number);
@@ -208,11 +213,12 @@ class RecordWriter {
         return keys.front();
     }
 
+    db::Connection& db_;
     db::StatementCache sql_;
     const Sight& sight_;
     const StreamSpec& stream_;
     const std::string& table_;
-    const Names& visible_;
+    const std::vector<VisibleField>& visible_;
     const Names& ids_;  // of the records that the rows are about
     MaskedValues masked_;
 };
@@ -239,7 +245,7 @@ std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write
     const Sight& sight = caller.sight();
     if (!sight.sees(write.table)) return std::nullopt;
     const auto stream = check_upsert(*reader, sight, write, binding->second);
-    const auto visible = names_of(visible_columns(*reader, sight, write.table));
+    const auto visible = visible_columns(*reader, sight, write.table);
     const auto ids = ids_of_records(*reader, stream, write.rows);
 
     std::vector<BlindWrite> blind_writes;

@@ -102,6 +102,28 @@ Json shown_side(const Sight& sight, std::string_view table, std::string_view op,
     return shown;
 }
 
+// The key as the history stores it.
+std::string stored_row_key(db::Connection& db, const Sight& sight, const std::string& table, const std::string& given) {
+    const auto columns = sql::table_columns(db, table);
+    const auto key = key_columns(columns);
+    if (!sql::primary_key(columns).empty()) require_row_key(db, sight, table, key);
+    auto values = parse_json(given).value_or(nullptr);
+    if (!values.is_array()) values = Json::array({given});
+    if (values.size() != key.size())
+        throw Error(
+            fmt::format("`row_key` lists the row's values of {}, as the `row_key` of an answer", join(key, ", ")));
+    Names stored;
+    for (const auto& name : key) {
+        const auto column = std::ranges::find(columns, name, &sql::Column::name);
+        stored.push_back(
+            sql::stored_as(column == columns.end() ? "INTEGER" : column->type, fmt::format("?{}", stored.size() + 1)));
+    }
+    auto statement = db.prepare(fmt::format("SELECT json_array({})", join(stored, ",")));
+    for (std::size_t i = 0; i < values.size(); ++i) statement.bind(static_cast<int>(i) + 1, values[i]);
+    statement.step();
+    return statement.text(0);
+}
+
 }  // namespace
 
 void drop_history_triggers(db::Connection& db, std::string_view table) {
@@ -148,12 +170,13 @@ Names history_key_columns(db::Connection& db, std::string_view table) {
     return key_columns(sql::table_columns(db, table));
 }
 
-Json table_history(const Caller& caller, const HistoryRequest& request) {
+Json table_history(const Caller& caller, HistoryRequest request) {
     require_right(caller.person, "read");
     const auto& table = request.table;
     auto db = store_reader(caller.store);
     const Sight& sight = caller.sight();
     visible_columns(*db, sight, table);  // refuses a table that the person does not see
+    if (!request.row_key.empty()) request.row_key = stored_row_key(*db, sight, table, request.row_key);
     if (auto masked = table_history_masked(caller, request)) return *masked;
     const auto key = history_key_columns(*db, table);
     // The history outlives its table. A key of an earlier table of this name may hold a column that is hidden.
@@ -161,21 +184,27 @@ Json table_history(const Caller& caller, const HistoryRequest& request) {
                            ? std::nullopt
                            : db->find<std::string>("SELECT created_at FROM _tavro_tables WHERE name=?", table);
     const auto read = [&](const HistoryPiece& piece, const TakeChange& take) {
-        for (auto& row : db->query("SELECT at, actor, row_key, op, column_name, old, new, id FROM _tavro_history "
-                                   "WHERE table_name=? AND id>=? AND id<? ORDER BY id DESC",
-                                   table, piece.from, piece.before)) {
+        auto statement = db->prepare(
+            fmt::format("SELECT at, actor, row_key, op, column_name, old, new, import_id, id FROM _tavro_history "
+                        "WHERE {} ORDER BY id DESC",
+                        piece.condition()));
+        piece.bind(statement);
+        for (auto& row : db::Rows(std::move(statement))) {
             if (!row.is_null(4) && !sight.sees(table, row.view(4))) continue;
+            const bool is_of_earlier_table = since && row.view(0) < *since;
+            if (is_of_earlier_table && !request.row_key.empty()) continue;
             const auto change = [&]() -> Json {
                 const auto op = row.text(3);
                 return {{"at", row.json(0)},
                         {"actor", row.json(1)},
-                        {"row_key", since && row.view(0) < *since ? Json() : shown_key(sight, table, key, row.text(2))},
+                        {"row_key", is_of_earlier_table ? Json() : shown_key(sight, table, key, row.text(2))},
                         {"op", op},
                         {"column", row.json(4)},
                         {"old", shown_side(sight, table, op, row.maybe_text(5))},
-                        {"new", shown_side(sight, table, op, row.maybe_text(6))}};
+                        {"new", shown_side(sight, table, op, row.maybe_text(6))},
+                        {"write", row.json(7)}};
             };
-            if (!take(row.integer(7), change)) return;
+            if (!take(row.integer(8), change)) return;
         }
     };
     return history_page(caller.store, *db, request, read);

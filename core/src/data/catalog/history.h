@@ -23,7 +23,8 @@ void drop_history_triggers(db::Connection& db, std::string_view table);
 // The columns whose values, as a JSON list, name a row of the table in the history.
 std::vector<std::string> history_key_columns(db::Connection& db, std::string_view table);
 
-// The changes that the person may see. Needs `read`.
-Json table_history(const Caller& caller, const HistoryRequest& request);
+// The changes that the person may see. The `row_key` of the request may come from an answer, or be the only value of
+// the row's key. Needs `read`.
+Json table_history(const Caller& caller, HistoryRequest request);
 
 }  // namespace tavro

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "catalog/row_refusal.h"
 #include "catalog/stored_rows.h"
 #include "catalog/visible.h"
 #include "db/sql.h"
@@ -38,6 +39,7 @@ void check_seal(db::Connection& db, const RowWrite& write) {
 
 // What the caller may name of the table.
 struct Columns {
+    std::vector<VisibleField> fields;
     Names known;
     std::set<std::string> closed;  // those of keys that the caller does not see whole
 };
@@ -46,7 +48,8 @@ Columns check_columns(db::Connection& db, const Sight& sight, const RowWrite& wr
     if (write.key_columns.empty()) {
         throw Error("`key_columns` is required and non-empty: the columns that identify a row (primary key or unique)");
     }
-    auto columns = names_of(visible_columns(db, sight, write.table));
+    auto fields = visible_columns(db, sight, write.table);
+    auto columns = names_of(fields);
     for (const auto& key : write.key_columns) {
         if (std::ranges::count(write.key_columns, key) > 1)
             throw Error(fmt::format("key column '{}' is named twice", key));
@@ -56,7 +59,7 @@ Columns check_columns(db::Connection& db, const Sight& sight, const RowWrite& wr
         }
     }
     require_row_key(db, sight, write.table, write.key_columns);
-    return {std::move(columns), closed_key_columns(db, sight, write.table)};
+    return {std::move(fields), std::move(columns), closed_key_columns(db, sight, write.table)};
 }
 
 Columns check_write(db::Connection& db, const Sight& sight, const RowWrite& write) {
@@ -139,7 +142,7 @@ class RowWriter {
         bool is_new;
     };
     Written write(std::size_t number, const Names& columns, const std::vector<db::Value>& values,
-                  bool only_new = false) {
+                  bool only_new = false) try {
         auto& shape = shape_of(columns, number);
         if (const auto stored = row_number(number, shape, values)) {
             if (!only_new) update(shape, columns, values, *stored);
@@ -148,6 +151,8 @@ class RowWriter {
         for (const auto& column : write_.key_columns) refuse_closed_key(column, number);
         insert(shape, columns, values);
         return {db_.last_insert_id(), true};
+    } catch (const db::Error& failure) {
+        refuse_row(db_, sight_, columns_.fields, {number, columns, values}, failure);
     }
 
   private:

@@ -17,14 +17,14 @@ namespace tavro {
 namespace {
 
 constexpr ColumnType kColumnTypes[] = {
-    {"text", "TEXT", "typeof({c}) IN ('text','null')"},
-    {"integer", "INTEGER", "typeof({c}) IN ('integer','null')"},
-    {"real", "REAL", "typeof({c}) IN ('real','integer','null')"},
-    {"boolean", "INTEGER", "{c} IS NULL OR {c} IN (0,1)"},
+    {"text", "TEXT", "typeof({c}) IN ('text','null')", "a text"},
+    {"integer", "INTEGER", "typeof({c}) IN ('integer','null')", "a whole number"},
+    {"real", "REAL", "typeof({c}) IN ('real','integer','null')", "a number"},
+    {"boolean", "INTEGER", "{c} IS NULL OR {c} IN (0,1)", "true or false"},
     // The check compares with IS, because date('soon') is NULL and a check that gives NULL passes.
-    {"date", "TEXT", "{c} IS NULL OR date({c}) IS {c}"},
-    {"datetime", "TEXT", "{c} IS NULL OR datetime({c}) IS NOT NULL"},
-    {"json", "TEXT", "{c} IS NULL OR json_valid({c})"},
+    {"date", "TEXT", "{c} IS NULL OR date({c}) IS {c}", "a date like 2026-01-31"},
+    {"datetime", "TEXT", "{c} IS NULL OR datetime({c}) IS NOT NULL", "a date and time like 2026-01-31 09:30:00"},
+    {"json", "TEXT", "{c} IS NULL OR json_valid({c})", "JSON"},
 };
 
 std::vector<std::string> column_names(const TableDefinition& table) {

@@ -12,9 +12,10 @@
 // The catalogue of the people's tables, and the definition of new ones.
 namespace tavro {
 
-// A type word of agents and connectors, and what it is in SQL. "{c}" stands for the quoted column in the check.
+// A type word of agents and connectors, what it is in SQL, and what its columns take, for people. "{c}" stands for the
+// quoted column in the check.
 struct ColumnType {
-    std::string_view word, sql, check;
+    std::string_view word, sql, check, takes;
 };
 // Null for an unknown word.
 const ColumnType* column_type(std::string_view word);

@@ -3,11 +3,14 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "db/sql.h"
+#include "defs/visible_definitions.h"
 #include "govern/compilation.h"
 #include "govern/leak_probes.h"
 #include "govern/records.h"
 #include "govern/teams.h"
 #include "policy/views.h"
+#include "store/dependencies.h"
 
 namespace tavro {
 
@@ -57,6 +60,31 @@ void refuse_conflicts(db::Connection& db, const PolicyProposal& proposal) {
             fmt::format("'{}' already has the policy '{}': propose a new version of it (same name) instead of a "
                         "second policy",
                         proposal.principal, *other));
+}
+
+// The tables whose rows the view shows.
+std::vector<std::string> tables_behind(db::Connection& db, const std::string& view) {
+    auto sources = sources_of(db, "SELECT * FROM " + sql::ident(view));
+    for (auto& recorded :
+         db.texts("SELECT depends_on FROM _tavro_deps WHERE object=? AND kind IN ('view','matview')", view))
+        sources.insert(std::move(recorded));
+    const auto tables = user_tables(db);
+    std::vector<std::string> behind;
+    std::ranges::copy_if(sources, std::back_inserter(behind),
+                         [&](const auto& source) { return tables.contains(source); });
+    return behind;
+}
+
+// A policy is for tables. An agent that names a view which it sees is told so, with the tables to name instead.
+void explain_views(const Caller& caller, std::vector<SpecError>& errors) {
+    auto db = store_reader(caller.store);
+    for (auto& error : errors) {
+        const auto name = table_at(error.path);
+        const bool is_view = db->count("SELECT count(*) FROM _tavro_tables WHERE name=? AND kind='view'", name) > 0;
+        if (is_view && VisibleDefinitions(caller).contains_view(name))
+            error.message = fmt::format("'{}' is a view, and policies are for tables: it reads {}", name,
+                                        join(tables_behind(*db, name), ", "));
+    }
 }
 
 struct SavedVersion {
@@ -113,8 +141,8 @@ Json policy_propose(const Caller& caller, PolicyProposal proposal) {
     check(proposal);
     if (proposal.kind == "team") require_team(*store_reader(caller.store), proposal.principal);
 
-    const auto compiled =
-        compile_policy(caller.store, {*policy_kind(proposal.kind), proposal.principal}, proposal.spec);
+    auto compiled = compile_policy(caller.store, {*policy_kind(proposal.kind), proposal.principal}, proposal.spec);
+    explain_views(caller, compiled.errors);
     const Json generated_sql = compiled.valid() ? policy_table_summary(compiled.spec, compiled.scopes) : Json(nullptr);
     const auto version = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         refuse_conflicts(db, proposal);

@@ -23,6 +23,19 @@ constexpr std::size_t kMostCellsInLine = 16'384;
 
 [[noreturn]] void unreadable(const std::string& reason) { throw Error("the file is not readable as CSV: " + reason); }
 
+// The format of a text that is no table, by how it starts; empty for any other text.
+std::string_view other_format(std::string_view text) {
+    constexpr std::size_t kJudgedBytes = 1000;
+    static constexpr std::pair<std::string_view, std::string_view> kStarts[] = {
+        {"{\"", "JSON"}, {"{}", "JSON"},   {"[{", "JSON"},    {"[\"", "JSON"},           {"[[", "JSON"},
+        {"[]", "JSON"},  {"<?xml", "XML"}, {"<html", "HTML"}, {"<!doctypehtml", "HTML"},
+    };
+    const auto beginning = ascii_lower(remove_space(text.substr(0, kJudgedBytes)));
+    for (const auto& [start, format] : kStarts)
+        if (beginning.starts_with(start)) return format;
+    return {};
+}
+
 char given_delimiter(std::string_view delimiter) {
     if (delimiter == "tab" || delimiter == "\\t") return '\t';
     const bool usable = !delimiter.empty() && is_blank(delimiter.substr(1)) &&
@@ -306,11 +319,22 @@ std::string CsvFile::fault(std::size_t index) const {
     return "the line has more cells than the header: a cell that holds the delimiter needs quotes";
 }
 
+std::string told_columns(const std::vector<std::string>& header) {
+    constexpr std::size_t kMostCharacters = 4000;
+    return abridged(join(header, ", "), kMostCharacters);
+}
+
 CsvFile read_csv_file(std::string bytes, const CsvFormat& format) {
     CsvFile csv;
     auto decoded = decode_text(std::move(bytes), format.encoding, format.earlier_encoding);
     if (decoded.text.find('\0') != std::string::npos)
         unreadable("it holds zero bytes, so it is not text; export it as CSV in UTF-8");
+    if (const auto other = other_format(decoded.text); !other.empty()) {
+        unreadable(
+            fmt::format("it is {}, which is no table; export it as CSV, or put its records into a table with "
+                        "`table_upsert`",
+                        other));
+    }
     csv.text = std::move(decoded.text);
     csv.encoding = std::move(decoded.encoding);
     csv.readings = std::move(decoded.readings);

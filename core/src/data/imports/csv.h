@@ -62,8 +62,11 @@ struct CsvFile {
     std::size_t row_start(std::size_t index) const { return index == 0 ? first_cell : row_ends[index - 1]; }
 };
 
-// Refuses what is not text, a quote that is never closed, a line that no spreadsheet is wide enough for, and a file
-// without a line.
+// The names of the columns for a refusal, which a file of a thousand long ones must not fill.
+std::string told_columns(const std::vector<std::string>& header);
+
+// Refuses what is not text, what is text of another kind, a quote that is never closed, a line that no spreadsheet is
+// wide enough for, and a file without a line.
 CsvFile read_csv_file(std::string bytes, const CsvFormat& format = {});
 
 }  // namespace tavro

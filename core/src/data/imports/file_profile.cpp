@@ -17,6 +17,8 @@ constexpr std::size_t kSampleRows = 5;
 constexpr std::size_t kShownCharacters = 2000;
 constexpr std::size_t kOuterLines = 20;
 constexpr std::size_t kOuterCharacters = 200;
+constexpr std::size_t kShownColumns = 500;  // a table takes no more
+constexpr std::size_t kColumnCharacters = 200;
 
 std::string shown(std::string_view cell) { return abridged(cell, kShownCharacters); }
 
@@ -37,7 +39,7 @@ Json column_profiles(const CsvFile& csv) {
         std::size_t cells = 0;
         std::string_view first;
     };
-    std::vector<Filled> columns(csv.header.size());
+    std::vector<Filled> columns(std::min(csv.header.size(), kShownColumns));
     for (std::size_t row = 0; row < csv.row_count(); ++row) {
         for (std::size_t column = 0; column < std::min(csv.width(row), columns.size()); ++column) {
             const auto cell = csv.cell(row, column);
@@ -47,9 +49,11 @@ Json column_profiles(const CsvFile& csv) {
     Json profiles = Json::array();
     for (std::size_t column = 0; column < columns.size(); ++column) {
         const auto& [cells, first] = columns[column];
-        profiles.push_back(
-            {{"column", csv.header[column]}, {"filled", cells}, {"example", cells == 0 ? Json() : Json(shown(first))}});
+        profiles.push_back({{"column", abridged(csv.header[column], kColumnCharacters)},
+                            {"filled", cells},
+                            {"example", cells == 0 ? Json() : Json(shown(first))}});
     }
+    if (columns.size() < csv.header.size()) profiles.push_back({{"more", csv.header.size() - columns.size()}});
     return profiles;
 }
 
@@ -68,7 +72,8 @@ Json csv_profile(std::string_view file, std::string_view name, const CsvFile& cs
     Json sample = Json::array();
     for (std::size_t i = 0; i < std::min(csv.row_count(), kSampleRows); ++i) {
         Json cells = Json::array();
-        for (const auto cell : csv.row(i)) cells.push_back(shown(cell));
+        for (std::size_t column = 0; column < std::min(csv.width(i), kShownColumns); ++column)
+            cells.push_back(shown(csv.cell(i, column)));
         sample.push_back(std::move(cells));
     }
     Json profile = {

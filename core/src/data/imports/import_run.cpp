@@ -111,7 +111,7 @@ void check_column_settings(const Import& import) {
     if (!not_fed.empty()) {
         faults.push_back(fmt::format(
             "no column of the file feeds {}: give `columns` = {{file column: table column}}. File columns: {}",
-            join(not_fed, ", "), json_text(import.csv.header)));
+            join(not_fed, ", "), told_columns(import.csv.header)));
     }
     if (!faults.empty()) throw Error(join(faults, ". "));
 }

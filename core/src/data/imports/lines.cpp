@@ -40,7 +40,7 @@ std::vector<ColumnMatch> match_as_told(const std::vector<std::string>& header, c
     }
     if (!not_in_file.empty()) {
         faults.push_back(
-            fmt::format("the file has no column {}. Its columns: {}", join(not_in_file, ", "), join(header, ", ")));
+            fmt::format("the file has no column {}. Its columns: {}", join(not_in_file, ", "), told_columns(header)));
     }
     if (!faults.empty()) throw Error(join(faults, ". "));
     return matches;
@@ -125,7 +125,7 @@ std::vector<ColumnMatch> match_columns(const std::vector<std::string>& header, c
         throw Error(
             fmt::format("no file column matches a column of {}: give `columns` = {{file column: table column}}. "
                         "File columns: {}",
-                        settings.table, join(header, ", ")));
+                        settings.table, told_columns(header)));
     }
     return matches;
 }

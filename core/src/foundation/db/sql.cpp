@@ -23,6 +23,12 @@ std::string idents(std::span<const std::string> names) {
 
 std::string literal(std::string_view text) { return '\'' + replace_all(text, "'", "''") + '\''; }
 
+std::string stored_as(std::string_view type, std::string_view expression) {
+    // Comparing with a CAST converts the other side as storing it does, and only where nothing is lost.
+    const auto converted = fmt::format("CAST({} AS {})", expression, ident(type));
+    return fmt::format("iif({0} IS {1}, {0}, {1})", converted, expression);
+}
+
 std::vector<Column> table_columns(db::Connection& db, std::string_view table) {
     std::vector<Column> columns;
     for (auto& row : db.query("PRAGMA table_info(" + ident(table) + ")"))

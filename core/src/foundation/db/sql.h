@@ -18,6 +18,10 @@ std::string idents(std::span<const std::string> names);
 // A text in single quotes, embedded ones doubled.
 std::string literal(std::string_view text);
 
+// The value of an expression as a column of that type stores it: a text of digits becomes a number in a column of
+// numbers, and a number its digits in one of texts.
+std::string stored_as(std::string_view type, std::string_view expression);
+
 struct Column {
     std::string name;
     std::string type;

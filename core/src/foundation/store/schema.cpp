@@ -33,7 +33,8 @@ CREATE TABLE IF NOT EXISTS _tavro_tables(name TEXT PRIMARY KEY, kind TEXT NOT NU
 CREATE TABLE IF NOT EXISTS _tavro_columns(table_name TEXT, name TEXT, type TEXT, description TEXT,
     nullable INTEGER, derived TEXT, inputs TEXT, PRIMARY KEY(table_name, name));
 -- Written by the triggers of catalog/history.cpp. op 'update' has one row for each changed column; 'insert' and
--- 'delete' have one with the whole record. row_key lists the primary key. Unused: import_id.
+-- 'delete' have one with the whole record. row_key lists the primary key. import_id is a number
+-- that all changes of one write share; earlier releases leave it NULL.
 CREATE TABLE IF NOT EXISTS _tavro_history(id INTEGER PRIMARY KEY AUTOINCREMENT,
     at TEXT DEFAULT (datetime('now')), actor TEXT, import_id INTEGER, table_name TEXT, row_key TEXT, op TEXT,
     column_name TEXT, old TEXT, new TEXT);

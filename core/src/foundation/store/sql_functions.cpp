@@ -6,6 +6,7 @@
 #include <array>
 #include <chrono>
 #include <cmath>
+#include <cstring>
 
 #include "base/ascii.h"
 #include "base/crypto.h"
@@ -228,6 +229,8 @@ std::string only_digits(std::string text) {
 }
 
 void phone_norm(Call& call) {
+    // Few countries have national numbers of this length, so digits of it name their country.
+    constexpr std::size_t kSurelyInternational = 12;
     const auto text = text_argument(call, 0);
     if (!text) return call.result(nullptr);
     const std::string written = replace_all(trim(*text), "(0)", "");
@@ -238,7 +241,7 @@ void phone_norm(Call& call) {
             number.erase(0, 2);
         } else if (number.starts_with('0')) {
             number.replace(0, 1, country);
-        } else if (!number.starts_with(country)) {
+        } else if (!number.starts_with(country) && number.size() < kSurelyInternational) {
             number.insert(0, country);
         }
     }
@@ -264,8 +267,6 @@ void email_norm(Call& call) {
     call.result(email);
 }
 
-void tavro_import(Call& call) { call.result(nullptr); }
-
 // Lets the server compare a whole text with what a caller reads of it, although a guarded read cuts long cells.
 void tavro_sha256(Call& call) {
     if (call.type(0) != SQLITE_TEXT) return call.result(nullptr);
@@ -280,7 +281,7 @@ struct Function {
     void (*body)(Call&);
 };
 
-constexpr std::array<Function, 11> kFunctions = {{
+constexpr std::array<Function, 10> kFunctions = {{
     {"date_trunc", 2, Purity::deterministic, date_trunc},
     {"norm", 1, Purity::deterministic, norm},
     {"to_num", 1, Purity::deterministic, to_num},
@@ -290,7 +291,6 @@ constexpr std::array<Function, 11> kFunctions = {{
     {"to_date", 2, Purity::deterministic, to_date},
     {"phone_norm", 2, Purity::deterministic, phone_norm},
     {"email_norm", 1, Purity::deterministic, email_norm},
-    {"tavro_import", 0, Purity::changing, tavro_import},
     {"tavro_sha256", 1, Purity::deterministic, tavro_sha256},
 }};
 
@@ -310,25 +310,42 @@ std::optional<std::string> text_argument(const Call& call, int i) {
     }
 }
 
-std::string ActingName::get() const {
+void CurrentWrite::begin(std::string_view actor) {
+    // A count would tell people of the writes that they do not see. A double holds a number of this size.
+    constexpr std::uint64_t kNumbers = std::uint64_t{1} << 53;
+    std::uint64_t drawn = 0;
+    std::memcpy(&drawn, random_bytes(sizeof drawn).data(), sizeof drawn);
     std::lock_guard lock(mutex_);
-    return name_;
+    actor_ = actor;
+    number_ = static_cast<std::int64_t>(drawn % kNumbers);
 }
 
-void ActingName::set(std::string_view name) {
+void CurrentWrite::end() {
     std::lock_guard lock(mutex_);
-    name_ = name;
+    actor_ = "system";
+    number_.reset();
 }
 
-void register_sql_functions(db::Connection& db, std::shared_ptr<const ActingName> actor) {
+std::string CurrentWrite::actor() const {
+    std::lock_guard lock(mutex_);
+    return actor_;
+}
+
+std::optional<std::int64_t> CurrentWrite::number() const {
+    std::lock_guard lock(mutex_);
+    return number_;
+}
+
+void register_sql_functions(db::Connection& db, std::shared_ptr<const CurrentWrite> write) {
     db.define_aggregate("median", 1, [] { return std::make_unique<Median>(); });
     db.define_aggregate("percentile", 2, [] { return std::make_unique<Percentile>(); });
     for (const auto& spread : kSpreads)
         db.define_aggregate(spread.name, 1, [&spread] { return std::make_unique<Deviation>(spread); });
     for (const auto& function : kFunctions)
         db.define(function.name, function.arguments, function.purity, function.body);
-    db.define("tavro_actor", 0, Purity::changing,
-              [actor = std::move(actor)](Call& call) { call.result(actor->get()); });
+    db.define("tavro_actor", 0, Purity::changing, [write](Call& call) { call.result(write->actor()); });
+    // The triggers of every workspace know the number by this name.
+    db.define("tavro_import", 0, Purity::changing, [write](Call& call) { call.result(write->number()); });
 }
 
 void register_person_email(db::Connection& db, std::string email) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -10,19 +11,23 @@
 
 namespace tavro {
 
-// The name that history rows carry: the acting person while a write runs, else "system".
-class ActingName {
+// What history rows tell of the write that made them: the acting person, and a number that all its changes share. While
+// nobody writes, that is "system" and no number.
+class CurrentWrite {
   public:
-    std::string get() const;
-    void set(std::string_view name);
+    void begin(std::string_view actor);
+    void end();
+    std::string actor() const;
+    std::optional<std::int64_t> number() const;
 
   private:
     mutable std::mutex mutex_;
-    std::string name_ = "system";
+    std::string actor_ = "system";
+    std::optional<std::int64_t> number_;
 };
 
 // The SQL functions that every connection of a workspace has.
-void register_sql_functions(db::Connection& db, std::shared_ptr<const ActingName> actor);
+void register_sql_functions(db::Connection& db, std::shared_ptr<const CurrentWrite> write);
 
 // `tavro_person_email()`, for the connections that read as one person.
 void register_person_email(db::Connection& db, std::string email);

@@ -90,7 +90,7 @@ class Store::Connections {
         writer_pass_.emplace(gate_, /*reads=*/false);
         try {
             install_functions(writer_);
-            actor_->set(actor);
+            write_->begin(actor);
         } catch (...) {
             unlock_writer();
             throw;
@@ -100,7 +100,7 @@ class Store::Connections {
 
     void unlock_writer() noexcept {
         last_write_ = writer_used_ = std::chrono::steady_clock::now();
-        actor_->set("system");
+        write_->end();
         restore_writer();
         const bool schema_changed = notice_schema();
         writer_pass_.reset();
@@ -145,7 +145,7 @@ class Store::Connections {
         // A run commits every 1,000 rows, and each time needs the same index pages of its table and of the history.
         // Every CREATE scans the schema table. In SQLite's usual 2 MB those pages would be decrypted again and again.
         db.batch("PRAGMA cache_size=-16384");
-        register_sql_functions(db, actor_);
+        register_sql_functions(db, write_);
         return db;
     }
 
@@ -177,7 +177,7 @@ class Store::Connections {
         auto db = db::Connection::reader(store_.file_);
         apply_key(db, store_.key_hex_);
         // A query must not tell who writes at this moment.
-        register_sql_functions(db, std::make_shared<const ActingName>());
+        register_sql_functions(db, std::make_shared<const CurrentWrite>());
         install_functions(db);
         // The first use of a table function declares its columns, which no reader's authorizer would allow.
         db.batch("PRAGMA query_only=ON; SELECT 1 FROM json_each('[]'), json_tree('[]');");
@@ -246,7 +246,7 @@ class Store::Connections {
     }
 
     Store& store_;
-    const std::shared_ptr<ActingName> actor_ = std::make_shared<ActingName>();
+    const std::shared_ptr<CurrentWrite> write_ = std::make_shared<CurrentWrite>();
     // For reading the file's header. Closing any descriptor of the file drops the locks that SQLite holds on it in this
     // process, so this one is declared before the connections and closed after them.
     Descriptor raw_;

@@ -19,6 +19,7 @@ namespace {
 constexpr std::array<std::string_view, 4> kProtocolVersions = {"2025-06-18", "2025-11-25", "2025-03-26", "2024-11-05"};
 // Some clients take no larger message.
 constexpr std::size_t kLongestResult = 16'000'000 - 1000;
+constexpr std::size_t kMostMessages = 100;
 constexpr std::string_view kPageType = "text/html;profile=mcp-app";
 
 std::string refusal_result(std::string_view text) {
@@ -97,7 +98,13 @@ net::Response McpEndpoint::answer(std::string_view text, const Sender& sender) c
     if (!parsed)
         return reply(400, R"({"jsonrpc":"2.0","id":null,"error":)" + error_text(-32700, "the body is no JSON") + "}");
     if (!parsed->is_array() || parsed->empty()) return answer_one(*parsed, sender);
-    // The messages of one version of the protocol may come together, and are then answered together.
+    // The messages of one version of the protocol may come together, and are then answered together. A list of a
+    // million empty ones would be answered with as many errors.
+    if (parsed->size() > kMostMessages) {
+        const auto refusal =
+            fmt::format("{} messages at once are too many: send up to {}", parsed->size(), kMostMessages);
+        return reply(400, R"({"jsonrpc":"2.0","id":null,"error":)" + error_text(-32600, refusal) + "}");
+    }
     std::vector<std::string> answers;
     for (Json& message : *parsed)
         if (auto single = answer_one(message, sender); !single.body.empty()) answers.push_back(std::move(single.body));

@@ -88,7 +88,8 @@ std::vector<Tool> workspace_tools() {
          [](ToolCall& call) {
              return table_history(call.caller, {.table = call.args.text("table"),
                                                 .limit = call.args.count("limit"),
-                                                .before = call.args.text("before")});
+                                                .before = call.args.text("before"),
+                                                .row_key = call.args.text("row_key")});
          }},
         {"table_drop", destructive, "Drop table", "schema",
          [](ToolCall& call) { return table_drop(call.caller, call.args.text("table")); }},

@@ -11,6 +11,7 @@
 #include "api/remote_servers.h"
 #include "api/schedules.h"
 #include "api/scripts.h"
+#include "api/server_icon.h"
 #include "api/teams.h"
 #include "api/tracking.h"
 #include "api/transfer.h"
@@ -45,6 +46,7 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
     return {
         {"GET", "/health", kOpen, health, {.in_place = true}},
         {"GET", "/console", kOpen, console_page, {.in_place = true}},
+        {"GET", "/icon.png", kOpen, server_icon, {.in_place = true}},
         {"GET", "/upload/{ws}/{token}", kOpen, upload_page},
         {"PUT", "/upload/{ws}/{token}", kOpen, upload_put, {.body = bytes, .body_limit = 30 * 1024 * 1024, .check_head = upload_check}},
         {"GET", "/oauth/callback", kOpen, oauth_callback},

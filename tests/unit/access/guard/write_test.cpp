@@ -61,7 +61,8 @@ struct Case {
 TEST(GuardedWrite, ARefusedStatementChangesNothing) {
     const std::vector<Case> cases = {
         {"SELECT 1", kRows},
-        {"INSERT INTO notes VALUES('x') RETURNING email", kRows},
+        {"INSERT INTO notes VALUES('x') RETURNING email",
+         "a write answers with its number of rows: leave out RETURNING, and read them with `sql_query`"},
         {"EXPLAIN INSERT INTO notes VALUES(1)", kRows},
         {"BEGIN", kOneWrite},
         {"COMMIT", kOneWrite},

@@ -37,7 +37,7 @@ TEST_F(WritebackCapturing, ARefusedWriteChangesNothing) {
              {R"({"_sync_state":"synced"})", "row 1: column '_sync_state': maintained by Tavro, it cannot be written"},
              {R"({"colour":1})", "row 1: column 'colour' unknown or not in your rights in items"},
              {R"({"id":null,"name":"x"})", "row 1: no record with that ID in items: leave the ID out to create one"},
-             {R"({"id":"b","size":"big"})", "row 1: CHECK constraint failed"},
+             {R"({"id":"b","size":"big"})", "row 1: column 'size' takes a whole number, not 'big'"},
              {R"({"id":"b","open":true})",
               "column 'open' cannot be written back to crm.items (writable: name, size, price)"}})
         EXPECT_THAT(upsert(R"([{"id":"a","name":"x"},)" + row + "]").get<std::string>(), StartsWith(refusal));

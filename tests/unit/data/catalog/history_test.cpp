@@ -52,12 +52,45 @@ TEST_F(History, HoldsWholeRowsAndChangedValues) {
     auto age = found[2];
     EXPECT_EQ(age["at"], found[1]["at"]);
     age.erase("at");
+    age.erase("write");
     EXPECT_EQ(
         json_text(age),
         R"({"actor":"bo@example.com","row_key":"[\"a@x\",\"Rome\"]","op":"update","column":"age","old":"30","new":"31"})");
     EXPECT_EQ(found[3]["op"], "insert");
     EXPECT_EQ(found[3]["old"], nullptr);
     EXPECT_EQ(changes(full_person(), 0).size(), 1U);
+}
+
+TEST_F(History, TellsTheChangesOfEachWriteApart) {
+    write("INSERT INTO people(email, city, age) VALUES('a@x', 'Rome', 1), ('b@x', 'Oslo', 2)");
+    write("UPDATE people SET age=9");
+    write("UPDATE people SET age=5 WHERE city='Rome'");
+    write("UPDATE _tavro_history SET import_id=NULL WHERE op='insert'");  // as earlier releases recorded them
+    const auto found = changes(full_person());
+    ASSERT_EQ(found.size(), 5U);
+    EXPECT_EQ(found[1]["write"], found[2]["write"]);
+    EXPECT_NE(found[0]["write"], found[1]["write"]);
+    EXPECT_EQ(found[4]["write"], nullptr);
+}
+
+TEST_F(History, TellsTheChangesOfOneRow) {
+    write(
+        "INSERT INTO people(email, city, age) VALUES('a@x', '12', 1), ('b@x', '12', 2); UPDATE people SET age=9;"
+        "CREATE TABLE seats(id INTEGER PRIMARY KEY, who TEXT);"
+        "INSERT INTO _tavro_tables(name,kind) VALUES('seats','table')");
+    with_writer(space.store, "system", [](db::Connection& db) { create_history_triggers(db, "seats"); });
+    write("INSERT INTO seats VALUES(7, 'a'), (8, 'b')");
+    const auto of_row = [&](const std::string& table, const std::string& key, const Person& reader = full_person()) {
+        return table_history({space, reader}, {.table = table, .row_key = key});
+    };
+    EXPECT_EQ(of_row("people", R"(["a@x","12"])")["changes"].size(), 2U);
+    EXPECT_EQ(of_row("people", R"(["a@x",12])")["changes"].size(), 2U);
+    EXPECT_EQ(of_row("people", R"(["c@x","12"])")["changes"], Json::array());
+    for (const auto* key : {"7", "[7]", R"(["7"])"}) EXPECT_EQ(of_row("seats", key)["changes"].size(), 1U) << key;
+    EXPECT_EQ(test::error_of([&] { of_row("people", "a@x"); }),
+              "`row_key` lists the row's values of email, city, as the `row_key` of an answer");
+    EXPECT_THAT(test::error_of([&] { of_row("people", R"(["a@x","12"])", person({"read"}, {"people.email"})); }),
+                testing::HasSubstr("is found by"));
 }
 
 TEST_F(History, TellsAMassUpdatePageByPage) {
@@ -76,7 +109,9 @@ TEST_F(History, TellsAMassUpdatePageByPage) {
     }
     EXPECT_EQ(restored.size(), 1234U);
     request.before = "elsewhere";
-    EXPECT_EQ(test::error_of([&] { table_history({space, full_person()}, request); }),
+    EXPECT_EQ(test::error_of([&] {
+                  table_history({space, full_person()}, request);
+              }),
               "`before` is none that table_history gave: leave it out for the newest changes");
 }
 

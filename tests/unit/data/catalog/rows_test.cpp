@@ -91,7 +91,10 @@ TEST_F(Rows, AreWrittenTogetherOrNotAtAll) {
               "column '_loaded_at': maintained by Tavro, it cannot be written");
     EXPECT_THAT(refusal(R"([{"code":"a"},{"code":"b","cost":1}])"),
                 StartsWith("row 1: column 'cost' unknown in orders. Columns: code, amount, paid, note, _import_id"));
-    EXPECT_NE(refusal(R"([{"code":"a"},{"code":"b","paid":5}])"), "");
+    EXPECT_EQ(refusal(R"([{"code":"a"},{"code":"b","amount":"7","paid":5}])"),
+              "row 1: column 'paid' takes true or false, not '5'");
+    EXPECT_EQ(refusal(R"([{"code":5,"amount":"many"}])"), "row 0: column 'amount' takes a number, not 'many'");
+    EXPECT_EQ(refusal(R"([{"code":"a","note":"{"}])"), "row 0: column 'note' takes JSON, not '{'");
     EXPECT_NE(refusal(R"([{"code":"a","id":5}])"), "");
     EXPECT_EQ(stored(), "");
     EXPECT_EQ(refusal("[]"), "`rows` cannot be empty (nothing to write: do not call)");

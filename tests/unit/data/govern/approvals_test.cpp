@@ -127,6 +127,8 @@ TEST_F(Approvals, TestAgainBeforeTheyChangeAnything) {
     run("DROP TABLE keys");
     EXPECT_THAT(decide(link), HasSubstr("the policy is no longer valid: [{\"path\":\"$.tables.badges\""));
     EXPECT_EQ(space.versions("sales"), "1 active, 2 pending");
+    EXPECT_EQ(error_of([&] { space.ask_activation("sales"); }),
+              "version 2 of 'sales' is 'pending': `policy_test` must pass on this exact version first");
     EXPECT_EQ(reads(), R"(["id"])");
 }
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "defs/views.h"
 #include "support/governed_space.h"
 
 namespace tavro {
@@ -119,6 +120,13 @@ TEST_F(Drafts, AreCompiledAgainstTheTables) {
     };
     for (const auto& [spec, error] : team) EXPECT_EQ(errors("Sales", spec), error) << spec;
     EXPECT_THAT(errors("Sales", rows("id = = 1")), HasSubstr("$: policy view 'people' cannot be created"));
+}
+
+TEST_F(Drafts, NameTheTablesBehindAView) {
+    view_define({space, test::full_person()},
+                {.name = "staff", .sql = "SELECT people.id FROM people JOIN owners USING(email)"});
+    EXPECT_EQ(errors("Sales", R"({"tables": {"staff": {"columns": {"id": "allow"}}}})"),
+              "$.tables.staff: 'staff' is a view, and policies are for tables: it reads owners, people");
 }
 
 TEST_F(Drafts, OfAClientMayHideATableWhole) {

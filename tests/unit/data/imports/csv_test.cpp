@@ -43,6 +43,10 @@ TEST(Csv, ReadsRecords) {
          "inside a cell is doubled)"},
         {std::string("PK\3\4\x14\0\0\0\x08\0,", 11),
          "the file is not readable as CSV: it holds zero bytes, so it is not text; export it as CSV in UTF-8"},
+        {"[\n  {\"id\": 1, \"tags\": [\"a\", \"b\"]}\n]",
+         "the file is not readable as CSV: it is JSON, which is no table; export it as CSV, or put its records into a "
+         "table with `table_upsert`"},
+        {"[Date],{Sum}\n1,2", R"([["[Date]","{Sum}"],["1","2"]])"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(read(text), expected) << text;
 }
@@ -209,6 +213,13 @@ TEST(Csv, ProfilesAFile) {
     const auto empty = csv_profile("f_1", "notes.csv", read_csv_file("id"));
     EXPECT_EQ(json_text(empty["columns"]), R"([{"column":"id","filled":0,"example":null}])");
     EXPECT_EQ(json_text(empty["sample"]), "[]");
+
+    std::string wide;
+    for (int column = 0; column < 3000; ++column) wide += std::string(300, 'x') + ",";
+    const auto columns = csv_profile("f_1", "notes.csv", read_csv_file(wide))["columns"];
+    EXPECT_EQ(columns.size(), 501u);
+    EXPECT_EQ(columns[0]["column"], std::string(200, 'x') + "…");
+    EXPECT_EQ(columns[500]["more"], 2501);
 }
 
 }  // namespace

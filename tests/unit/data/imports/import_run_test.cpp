@@ -294,7 +294,7 @@ TEST_F(Imports, MatchColumnsByNameOrAsTold) {
     put(",amount\n1,5\n");
     EXPECT_EQ(refusal(true),
               "no column of the file feeds 'id': give `columns` = {file column: table column}. File columns: "
-              R"(["","amount"])");
+              ", amount");
     EXPECT_EQ(run(true, {{"columns", {{"", "id"}}}})["valid"], 1);
     put("a,b\n1,2\n");
     EXPECT_EQ(

@@ -9,7 +9,7 @@ namespace {
 
 class SqlFunctions : public testing::Test {
   protected:
-    SqlFunctions() { register_sql_functions(db, actor); }
+    SqlFunctions() { register_sql_functions(db, write); }
 
     // The result as SQL writes it, so that 2, 2.0 and '2' differ; a failure as its message.
     std::string result(const std::string& expression) {
@@ -27,7 +27,7 @@ class SqlFunctions : public testing::Test {
         return result("(SELECT " + aggregate + " FROM t)");
     }
 
-    std::shared_ptr<ActingName> actor = std::make_shared<ActingName>();
+    std::shared_ptr<CurrentWrite> write = std::make_shared<CurrentWrite>();
     db::Connection db = db::Connection::writer(":memory:");
 };
 
@@ -75,6 +75,8 @@ TEST_F(SqlFunctions, Scalars) {
         {"phone_norm(612345678)", "'+33612345678'"},
         {"phone_norm('912 345 678','34')", "'+34912345678'"},
         {"phone_norm('34 912 345 678','+34')", "'+34912345678'"},
+        {"phone_norm('442079460958')", "'+442079460958'"},
+        {"phone_norm('44207946095')", "'+3344207946095'"},
         {"phone_norm('12345')", "NULL"},
         {"phone_norm('00')", "NULL"},
 
@@ -170,8 +172,12 @@ TEST_F(SqlFunctions, Aggregates) {
 
 TEST_F(SqlFunctions, NamesWhoeverActsNow) {
     EXPECT_EQ(result("tavro_actor()"), "'system'");
-    actor->set("ana@example.com");
+    write->begin("ana@example.com");
     EXPECT_EQ(result("tavro_actor()"), "'ana@example.com'");
+    EXPECT_NE(result("tavro_import()"), "NULL");
+    write->end();
+    EXPECT_EQ(result("tavro_actor()"), "'system'");
+    EXPECT_EQ(result("tavro_import()"), "NULL");
     register_person_email(db, "bo@example.com");
     EXPECT_EQ(result("tavro_person_email()"), "'bo@example.com'");
 }

@@ -61,6 +61,10 @@ TEST_F(Endpoint, AnswersWhateverComes) {
              Case{R"({"id":7,"method":"ping"})", R"({"jsonrpc":"2.0","id":7,"result":{}})"},
              Case{R"([{"id":1,"method":"ping"},{"method":"notifications/x"},{"id":2,"method":"ping"}])",
                   R"([{"jsonrpc":"2.0","id":1,"result":{}},{"jsonrpc":"2.0","id":2,"result":{}}])"},
+             Case{json_text(std::vector<Json>(101, Json::array())),
+                  R"({"jsonrpc":"2.0","id":null,"error":{"code":-32600,"message":"101 messages at once are too many: )"
+                  R"(send up to 100"}})",
+                  400},
              Case{R"({"id":"é","method":"prompts/list"})",
                   R"({"jsonrpc":"2.0","id":"é","error":{"code":-32601,"message":"method 'prompts/list' unknown"}})"},
              Case{R"({"id":1,"method":"resources/read","params":[1]})",

@@ -40,8 +40,8 @@ class Job {
     // Asks the body to stop. A job that has ended keeps its outcome.
     void cancel() { cancel_.raise(); }
 
-    // The body's value, or its Error, as soon as there is one. When the time is up, the server stops or too many wait
-    // already: an answer with the status "running" that says how to ask again.
+    // The body's value, or its Error, as soon as there is one. When the time is up, too many wait already, or the job
+    // does not end soon after the server's stop: an answer with the status "running" that says how to go on.
     Json wait(std::chrono::duration<double> longest) const;
 
   private:

@@ -74,6 +74,19 @@ TEST_F(Jobs, BeyondTheMostWaitersTheAnswerComesAtOnce) {
     stop.raise();
 }
 
+TEST_F(Jobs, WhoWaitsHearsThatTheServerStops) {
+    std::binary_semaphore answered(0);
+    // Like a change that is on its way to a provider.
+    const auto job = jobs.spawn(ana, "send", [&](auto) {
+        answered.acquire();
+        return Json();
+    });
+    stop.raise();
+    EXPECT_THAT(job->wait(1h)["note"].text(), testing::HasSubstr("the server is stopping"));
+    answered.release();
+    job->wait(1h);
+}
+
 TEST_F(Jobs, AStopEndsJobsAndWaitsAndStartsNothing) {
     const auto job = sleeper();
     stop.raise();

@@ -60,6 +60,8 @@ Json registration_answer(const AuthClient& client, const net::Url& endpoint, con
     Json registration = {{"client_name", "Tavro"},      {"client_uri", vendor::kWebSite},
                          {"redirect_uris", {redirect}}, {"grant_types", {"authorization_code", "refresh_token"}},
                          {"response_types", {"code"}},  {"token_endpoint_auth_method", "none"}};
+    // By the standard, the browser returns to this machine for a native application alone.
+    if (!redirect.starts_with("https://")) registration["application_type"] = "native";
     if (scopes.empty()) return client.post_provider_json(endpoint, registration);
     registration["scope"] = join(scopes, " ");
     try {

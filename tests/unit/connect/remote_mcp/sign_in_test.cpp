@@ -230,6 +230,16 @@ TEST_F(McpSignIn, RegistersWhereTheProviderCannotReadTheIdentityDocument) {
     EXPECT_FALSE(reads_client_document(store, remote.url(), document)) << "a registered client was good";
 }
 
+TEST_F(McpSignIn, RegistersAsNativeWhereTheBrowserReturnsToThisMachine) {
+    remote.require_sign_in();
+    for (const auto& [redirect, type] : {std::pair<const char*, Json>{"https://back.example/callback", nullptr},
+                                         {"http://127.0.0.1:10000/callback", "native"}}) {
+        settings.mcp_sign_in.redirect = redirect;
+        start_sign_in();
+        EXPECT_EQ(member(remote.requests("/register").back().json(), "application_type"), type);
+    }
+}
+
 TEST_F(McpSignIn, AsksForNoMoreThanAClientMayThatCannotNameItsScopes) {
     remote.require_sign_in();
     remote.resource_changes = {{"scopes_supported", {"openid", "profile", "roles", "offline_access"}}};

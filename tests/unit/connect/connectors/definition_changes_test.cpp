@@ -642,8 +642,8 @@ TEST_F(Definitions, AreListedWithoutTheirCode) {
         test::changed(with_streams({stream_spec("tools")}), R"({"base_url":null,"mcp_url":"https://203.0.113.9/a"})"),
         "mcp_tools");
     const auto stored = load_connector(store, "mcp_tools");
-    EXPECT_EQ(mcp_server_label(stored.name, stored.spec), "203.0.113.9");
-    EXPECT_EQ(mcp_server_label("mcp_example_org", {}), "example.org");
+    EXPECT_EQ(mcp_server_label(*store_reader(store), stored.name, stored.spec), "203.0.113.9");
+    EXPECT_EQ(mcp_server_label(*store_reader(store), "mcp_example_org", {}), "example.org");
 }
 
 }  // namespace

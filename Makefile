@@ -6,7 +6,9 @@ desktop_settings := TAVRO_UPDATE_FEED TAVRO_UPDATE_KEY TAVRO_HOSTED_MCP TAVRO_SU
 fresh = $$([ "$$(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' $(1)/CMakeCache.txt 2>/dev/null)" -ef $(1) ] || echo --fresh)
 configure = cmake $(fresh) -S . -B $(1) -G Ninja $(foreach name,$(desktop_settings),"-D$(name)=$$$(name)")
 
-run: build
+run:
+	@tools/run check-port
+	@$(MAKE) --no-print-directory build
 	@tools/run
 
 build:

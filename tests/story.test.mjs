@@ -142,7 +142,7 @@ async function thePersonApprovesIt({ ui, server }, link) {
     const tab = new Console(await ui.page.context().newPage(), server);
     await tab.open(link);
     const review = tab.page.locator("#review");
-    await expectText(review, /with the address masked.*email_prefix.*Leak probes passed/s);
+    await expectText(review, /with the address masked.*Masked: email.*Leak probes passed/s);
     assert.equal(await activeVersion(), null, "neither the request nor a look at the link approves");
 
     await press(review, "Approve");
@@ -238,7 +238,7 @@ async function theWorkspaceMovesToAnotherServer({ server, agent, ui }, other) {
     await section.getByLabel("Export file").setInputFiles(file);
     await section.getByLabel("Transfer key").fill(key);
     await press(section, "Import");
-    await there.toast(/^Imported: 1 tables, 3 rows/);
+    await there.toast(/^Imported: 1 table, 3 rows/);
     await there.tab("Connectors");
     await expectText(there.card("desk"), /API token missing/);
 

@@ -5,6 +5,7 @@ import assert from "node:assert/strict";
 import { readdirSync, readFileSync } from "node:fs";
 import { after, before, test } from "node:test";
 
+import { Program } from "./support/js/program.mjs";
 import { startServer } from "./support/js/server.mjs";
 
 const ROOT = new URL("..", import.meta.url).pathname;
@@ -135,6 +136,25 @@ test("settings", () => {
     check([...everywhere, ...scripts], wrongSettings, { "CORE_PORT=1 TAVRO_PORT=2": ["TAVRO_PORT"] });
 });
 
+test("settings.md", async () => {
+    const listed = matches(read("docs/settings.md"), /^\| (`.*?) \|/gm)
+        .flatMap(([names]) => matches(names, /`(\w+)`/g).flat());
+    const readByServer = textsIn(["core/src", "libs"], /\.cpp$/)
+        .flatMap(([, text]) => matches(text, /[({]"((?:TAVRO|CORE)_[A-Z_]+)"/g).flat());
+    assert.deepEqual(readByServer.filter((name) => !listed.includes(name)), []);
+
+    // "A value that a variable does not take is named when the server starts." These take any text, hold for tests
+    // alone, or end the start with an error of their own.
+    const others = `CORE_WORKSPACE TAVRO_DATA_DIR TAVRO_KEYCHAIN_SERVICE TAVRO_OPEN_CMD TAVRO_COMPANION_SRC
+        TAVRO_COMPANION_DIR TAVRO_POSTHOG_KEY TAVRO_ENV no_proxy TAVRO_OAUTH_SKIP_SERVICE TAVRO_EXT_TEST_REGISTRY
+        CORE_BIND CORE_PORT CORE_DEFAULT_RIGHTS CORE_SERVICE_TOKEN CORE_ADMIN_TOKEN CORE_PROVISION_TOKEN
+        TAVRO_MASTER_KEY`.split(/\s+/);
+    const judged = listed.filter((name) => !others.includes(name));
+    const start = new Program("tavro-core", { env: Object.fromEntries(judged.map((name) => [name, "?"])) });
+    await start.ended;
+    assert.deepEqual(judged.filter((name) => !start.output.includes(`${name} `)), []);
+});
+
 test("routes", () => {
     const routes = matches(read("core/src/serve/server/routes.cpp"), /\{"([A-Z*]+)", "(\/[^"]*)"/g)
         .map(([method, path]) => ({ method, steps: path.split("/") }));
@@ -159,7 +179,7 @@ test("routes", () => {
     const begins = ({ steps }, given) => given.every((word, i) => i < steps.length && fits(steps[i], word));
     const wrongPaths = (text) => matches(text, /`(\/[\w/{}-]+)`/g).flat().filter((path) => {
         const given = path.replace(/\/$/, "").split("/");
-        const family = routes.filter(({ steps }) => steps.length > 2 && steps[1] === given[1]);
+        const family = routes.filter(({ steps }) => steps.length > 2 && steps[2] && steps[1] === given[1]);
         return family.length > 0 && !family.some((route) => begins(route, given));
     });
     const wrongRoutes = (text) => [...wrongPaths(text), ...[

@@ -4,6 +4,7 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <array>
 
 #include "base/error.h"
 #include "config.h"
@@ -48,11 +49,15 @@ struct Embedder::Parts {
     Tokenizer tokenizer;
 };
 
+bool Embedder::has_files(const std::filesystem::path& folder) {
+    return std::ranges::all_of(std::array{kConfigFile, kTokenizerFile, kWeightsFile}, [&](const char* file) {
+        std::error_code unreadable;
+        return std::filesystem::exists(folder / file, unreadable);
+    });
+}
+
 Embedder::Embedder(const std::filesystem::path& folder) {
-    for (const char* file : {kConfigFile, kTokenizerFile, kWeightsFile}) {
-        if (std::error_code unreadable; !std::filesystem::exists(folder / file, unreadable))
-            throw Error("the model files are not on disk: install Search by meaning");
-    }
+    if (!has_files(folder)) throw Error("the model files are not on disk: install Search by meaning");
     parts_ = std::make_unique<Parts>(folder);
 }
 

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -14,6 +15,8 @@
 namespace tavro {
 
 namespace {
+
+constexpr std::string_view kTemporary = ".tmp";
 
 [[noreturn]] void fail(std::string_view action, const std::filesystem::path& file) {
     const char* reason = std::strerror(errno);
@@ -41,7 +44,7 @@ void Descriptor::close() noexcept {
 }
 
 TemporaryFile::TemporaryFile(const std::filesystem::path& beside, mode_t mode)
-    : path_(fmt::format("{}.{}.tmp", beside.string(), random_hex(6))),
+    : path_(fmt::format("{}.{}{}", beside.string(), random_hex(6), kTemporary)),
       file_(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode)) {
     if (!file_) fail("write", beside);
 }
@@ -64,6 +67,15 @@ void TemporaryFile::keep_as(const std::filesystem::path& target) {
     kept_ = true;
     file_.close();
     flush_folder_of(target);
+}
+
+void remove_leftovers(const std::filesystem::path& beside) {
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(beside.parent_path(), error)) {
+        const auto name = entry.path().filename().string();
+        if (!name.starts_with(beside.filename().string() + '.') || !name.ends_with(kTemporary)) continue;
+        if (!std::filesystem::remove(entry, error)) spdlog::warn("{} is not removed: {}", name, error.message());
+    }
 }
 
 void write_file(const std::filesystem::path& file, std::string_view bytes, mode_t mode) {

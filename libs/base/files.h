@@ -50,6 +50,9 @@ class TemporaryFile {
     bool kept_ = false;
 };
 
+// Removes the temporary files that killed processes left beside this name. A failure is logged.
+void remove_leftovers(const std::filesystem::path& beside);
+
 // Replaces the file as a whole, through a TemporaryFile.
 void write_file(const std::filesystem::path& file, std::string_view bytes, mode_t mode = kOwnerOnly);
 

@@ -10,8 +10,8 @@
 #include <mutex>
 
 #include "base/cancel.h"
-#include "base/env.h"
 #include "base/text.h"
+#include "net/certificate_roots.h"
 #include "net/internal/outbound.h"
 #include "net/proxy.h"
 #include "net/public_address.h"
@@ -29,6 +29,8 @@ constexpr std::size_t kHeadLimit = 256 * 1024;
 // How long a connection may have been idle, in seconds, before a request that is sent only once avoids it. The peer may
 // be about to close it, and such a request would then be lost. Servers wait longer than this for the next request.
 constexpr long kSurelyOpen = 1;
+// How long an answer may go on of which the caller has enough.
+constexpr milliseconds kLastMoment{100};
 // How libcurl refuses a header line of more than 100 KB since its version 8.6. Before, it says "out of memory".
 constexpr int kCurlTooLarge = 100;
 
@@ -134,6 +136,7 @@ class Exchange {
         set_callbacks();
         const auto code = transfer(channel.multi.get());
         if (thrown_) std::rethrow_exception(thrown_);
+        response_.cut |= has_enough_;
         // libcurl takes a connection that closes in the middle of the head for a whole answer.
         if (!response_.cut && (code != CURLE_OK || !head_complete_)) throw failure_of(code);
         return std::move(response_);
@@ -175,8 +178,8 @@ class Exchange {
         // Over HTTP/2, libcurl 7.88 at times waits out the time-out when the answer to a POST comes before the server
         // has read the request. A channel carries one request at a time, so that version would gain nothing.
         set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
-        // OpenSSL's variable for the system's roots, which the WebSocket client follows and libcurl would not.
-        if (const auto roots = env_or("SSL_CERT_FILE", ""); !roots.empty()) set(CURLOPT_CAINFO, roots.c_str());
+        // OpenSSL follows its variable by itself, as in the WebSocket client, and libcurl does not.
+        if (const auto roots = certificate_roots(); !roots.empty()) set(CURLOPT_CAINFO, roots.c_str());
     }
 
     void set_proxy() {
@@ -211,6 +214,7 @@ class Exchange {
         for (int count = 0;;) {
             check(curl_multi_perform(multi, &count));
             if (const auto* done = curl_multi_info_read(multi, &count)) return done->data.result;
+            if (last_moment_over()) return CURLE_OK;
             note_traffic();
             check_limits();
             check(curl_multi_poll(multi, nullptr, 0, curl_milliseconds(next_deadline() - Clock::now()), nullptr));
@@ -221,7 +225,16 @@ class Exchange {
 
     Deadline next_deadline() const { return std::min(whole_deadline_, step_deadline_); }
 
-    void restart_silence() { step_deadline_ = deadline_after(request_.silence_timeout); }
+    void restart_silence() {
+        if (!has_enough_) step_deadline_ = deadline_after(request_.silence_timeout);
+    }
+
+    void end_soon() {
+        has_enough_ = true;
+        step_deadline_ = deadline_after(kLastMoment);
+    }
+
+    bool last_moment_over() const { return has_enough_ && Clock::now() >= next_deadline(); }
 
     // Bytes that go out, and compressed ones that give no output yet, reach no callback but end a silence too.
     void note_traffic() {
@@ -233,7 +246,7 @@ class Exchange {
 
     void check_limits() const {
         if (request_.cancel.stop_requested()) throw failure(Failure::Cancelled, "the request was cancelled");
-        if (Clock::now() >= next_deadline()) throw timed_out();
+        if (!has_enough_ && Clock::now() >= next_deadline()) throw timed_out();
     }
 
     ClientError failure(Failure kind, const std::string& reason) const {
@@ -261,6 +274,9 @@ class Exchange {
             return failure(Failure::UnknownHost, fmt::format("host '{}' does not resolve", route_.url.host()));
         const auto reason = clean_utf8(*curl_reason_ ? curl_reason_ : curl_easy_strerror(code));
         if (code == CURLE_URL_MALFORMAT) return failure(Failure::BadRequest, reason);
+        if (code == CURLE_PEER_FAILED_VERIFICATION || code == CURLE_SSL_CACERT_BADFILE ||
+            code == CURLE_SSL_CONNECT_ERROR)
+            return failure(Failure::Insecure, reason);
         // The second code is libcurl's for a first line that is not HTTP.
         const bool began = head_bytes_ > 0 || code == CURLE_WEIRD_SERVER_REPLY || code == CURLE_UNSUPPORTED_PROTOCOL;
         return failure(began ? Failure::CutOff : Failure::Unreachable, reason);
@@ -288,7 +304,8 @@ class Exchange {
     template <bool (Exchange::*take)(std::string_view)>
     static std::size_t received(char* data, std::size_t, std::size_t size, void* exchange) {
         auto& self = *static_cast<Exchange*>(exchange);
-        if (self.response_.cut || self.thrown_) return CURL_WRITEFUNC_ERROR;
+        if (self.response_.cut || self.thrown_ || self.last_moment_over()) return CURL_WRITEFUNC_ERROR;
+        if (self.has_enough_) return size;
         try {
             self.response_.cut = !(self.*take)({data, size});
             if (self.response_.cut) return CURL_WRITEFUNC_ERROR;
@@ -324,12 +341,16 @@ class Exchange {
         response_.status = static_cast<int>(status);
         response_.headers = headers_of(lines);
         head_complete_ = true;
-        return !request_.on_head || request_.on_head(response_);
+        if (request_.on_head && !request_.on_head(response_)) end_soon();
+        return true;
     }
 
     bool take_body(std::string_view piece) {
         if (!head_complete_) throw failure(Failure::CutOff, "the answer has no valid head");
-        if (request_.on_body) return request_.on_body(piece);
+        if (request_.on_body) {
+            if (!request_.on_body(piece)) end_soon();
+            return true;
+        }
         const auto room = request_.max_bytes - response_.body.size();
         if (piece.size() > room && request_.over_cap == OverCap::Refuse)
             throw failure(Failure::TooLarge, fmt::format("the answer is longer than {} bytes", request_.max_bytes));
@@ -345,12 +366,13 @@ class Exchange {
     const std::unique_ptr<CURL, Release<curl_easy_cleanup>> easy_{made(curl_easy_init())};
 
     const Deadline whole_deadline_ = deadline_after(request_.timeout);
-    // The end of the connect time-out and, once connected, of the present silence.
+    // The end of the connect time-out, once connected of the present silence, and at last of the last moment.
     Deadline step_deadline_ = deadline_after(request_.connect_timeout);
     curl_off_t traffic_ = 0;
     bool address_refused_ = false;
     bool connected_ = false;
     bool unanswered_ = false;
+    bool has_enough_ = false;  // `on_head` or `on_body` has ended the request
 
     ClientResponse response_;
     std::vector<std::string> head_lines_;

@@ -39,7 +39,9 @@ struct ClientRequest {
     OverCap over_cap = OverCap::Refuse;
 
     // These two run on the caller's thread. False ends the request, as a success; what they throw leaves send() as it
-    // is. Sees status and headers before any of the body is read.
+    // is. The peer has a moment to end its answer by itself, which keeps the connection for the next request.
+    //
+    // Sees status and headers before any of the body is read.
     std::function<bool(const Response& head)> on_head;
     // Takes the body in pieces, in place of the answer's `body`. `max_bytes` does not apply.
     std::function<bool(std::string_view piece)> on_body;

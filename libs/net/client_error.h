@@ -10,7 +10,8 @@ namespace tavro::net {
 
 enum class Failure {
     UnknownHost,     // the host's name does not resolve; nothing was sent
-    Unreachable,     // no line of an answer came: no connection, TLS failed, or the peer hung up
+    Unreachable,     // no line of an answer came: no connection, or the peer hung up (for a WebSocket also failed TLS)
+    Insecure,        // TLS failed, as with a certificate that is not trusted; nothing was sent
     TimedOut,        // one of the request's time-outs ran out
     CutOff,          // the answer began and broke off, or is not valid HTTP, or does not decompress
     TooLarge,        // the body passed its cap, or the head passed 256 KB
@@ -32,8 +33,8 @@ class ClientError : public Error {
 
     // Nothing of the request has left this machine, since no connection came about.
     bool out_of_reach() const {
-        return !connected_ &&
-               (kind_ == Failure::UnknownHost || kind_ == Failure::Unreachable || kind_ == Failure::TimedOut);
+        return !connected_ && (kind_ == Failure::UnknownHost || kind_ == Failure::Unreachable ||
+                               kind_ == Failure::Insecure || kind_ == Failure::TimedOut);
     }
     void set_connected() { connected_ = true; }
 

@@ -8,6 +8,17 @@ export function pretty(name) {
 
 export const counted = (count, noun) => `${count} ${noun}${count === 1 ? "" : "s"}`;
 
+// The names or e-mail addresses in what a person typed, apart by commas, semicolons or blanks.
+export const namesIn = (text) => text.split(/[\s,;]+/).filter(Boolean);
+
+const MOST_NAMED = 10;
+
+// For a sentence: "ana@x.org, ben@x.org and 12 more".
+export function someOf(names) {
+    if (names.length <= MOST_NAMED + 1) return names.join(", ");
+    return `${names.slice(0, MOST_NAMED).join(", ")} and ${names.length - MOST_NAMED} more`;
+}
+
 // Joins the parts of a line that are not empty.
 export const dotted = (...parts) => parts.filter(Boolean).join(" · ");
 
@@ -25,8 +36,10 @@ export function backupTime(name) {
     return parts.length > 0 ? localTime(`${parts.slice(0, 3).join("-")} ${parts.slice(3).join(":")}`) : name;
 }
 
-// What the server calls by the names of lists in its report.
+// What the server words for agents, by its kind.
 const PROBLEMS = {
+    failed_runs: "the last runs failed (Connectors tells why)",
+    partial_runs: "the last runs did not bring everything (Connectors tells why)",
     stale_sealed_tables: "tables that their connector has not filled for too long",
     objects_with_a_missing_source: "what reads a table that is gone",
 };

@@ -17,6 +17,12 @@ export function lastingToast(message, isError = false) {
     clearTimeout(timer);
 }
 
+// A new try makes the failure of an earlier one old.
+export function endFailure() {
+    const box = document.getElementById("toast");
+    if (box.classList.contains("bad")) box.hidden = true;
+}
+
 export function toast(message, isError) {
     lastingToast(message, isError);
     timer = setTimeout(() => (document.getElementById("toast").hidden = true), timeFor(message));

@@ -28,7 +28,9 @@ class Protection : public testing::Test {
     }
     void TearDown() override { session.hold_browser(false); }
 
-    void launch() { app.emplace(session.environment({{"TAVRO_GATEWAY_AUTH", vendor.url()}})); }
+    void launch(const std::vector<std::string>& command = {}) {
+        app.emplace(session.environment({{"TAVRO_GATEWAY_AUTH", vendor.url()}}), command);
+    }
 
     // The protection and the server in a few words.
     std::string condition() {
@@ -92,7 +94,10 @@ TEST_F(Protection, SplitsTheKeyLocksAtTheNextStartAndPutsItBack) {
     EXPECT_EQ(session.item(kProtected).value_or("").size(), 123u);
     EXPECT_TRUE(has_share(first_slug()));
 
-    launch();
+    // The server closes its memory to other programs, so a script notes what it is given.
+    set_server_script(session,
+                      "cat /proc/$$/environ /proc/$$/cmdline >>given; exec " + built_file("tavro-core") + " \"$@\"");
+    launch({copy_driver(session)});
     EXPECT_EQ(app->tray()["opened"], 1);
     app->invoke("restart_engine");
     EXPECT_EQ(condition(), "locked, stopped");
@@ -103,10 +108,8 @@ TEST_F(Protection, SplitsTheKeyLocksAtTheNextStartAndPutsItBack) {
     EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
     EXPECT_EQ(condition(), "unlocked, running");
     EXPECT_EQ(app->state()["account"]["signed_in"], true) << "at once, not after the next pass of the status loop";
-    const std::string server(
-        trim(run_process({"pgrep", "-P", std::to_string(app->process().pid()), "tavro-core"}).output));
-    for (const auto& file : {fs::path("/proc") / server / "environ", fs::path("/proc") / server / "cmdline",
-                             session.app_folder() / "core.log", session.home() / "keyring-calls"})
+    for (const auto& file :
+         {session.home() / "given", session.app_folder() / "core.log", session.home() / "keyring-calls"})
         EXPECT_THAT(read_file(file), Not(HasSubstr(key))) << file;
 
     app->invoke("protect_disable");
@@ -244,11 +247,8 @@ TEST_F(Protection, ANewClickBeginsAnewWhereASignInWasLeft) {
 
 TEST_F(Protection, AServerThatDoesNotStartWithTheKeyIsStartedAgainWithout) {
     app.reset();
-    write_script(session.home() / "bin/tavro-core",
-                 "[ -n \"$TAVRO_KEY_STDIN\" ] && cat >input && exit 1; exec " + built_file("tavro-core"));
-    fs::copy_file(built_file("tavro-desktop-driver"), session.home() / "bin/driver");
-    app.emplace(session.environment({{"TAVRO_GATEWAY_AUTH", vendor.url()}}),
-                std::vector{(session.home() / "bin/driver").string()});
+    set_server_script(session, "[ -n \"$TAVRO_KEY_STDIN\" ] && cat >input && exit 1; exec " + built_file("tavro-core"));
+    launch({copy_driver(session)});
     app->wait_until_running();
 
     EXPECT_EQ(app->refusal("protect_enable"),

@@ -69,22 +69,28 @@ class Listener {
     net::Server server_;
 };
 
-// A copy of the driver in a session of its own, with a shell script in the server's place. The script runs in the home
-// folder.
+// Copies the driver into the session. It starts the script beside it in the server's place, in the home folder.
+inline std::filesystem::path copy_driver(const DesktopSession& session) {
+    const auto copy = session.home() / "bin/driver";
+    std::filesystem::create_directory(copy.parent_path());
+    std::filesystem::copy_file(built_file("tavro-desktop-driver"), copy);
+    return copy;
+}
+inline void set_server_script(const DesktopSession& session, const std::string& code) {
+    write_script(session.home() / "bin/tavro-core", code);
+}
+
+// The application in a session of its own, with a shell script in the server's place.
 struct ScriptedApp {
-    ScriptedApp() {
-        std::filesystem::create_directory(program().parent_path());
-        std::filesystem::copy_file(built_file("tavro-desktop-driver"), program());
-    }
+    ScriptedApp() : program(copy_driver(session)) {}
     explicit ScriptedApp(const std::string& script, const Environment& more = {}) : ScriptedApp() {
         set_script(script);
         start(more);
     }
 
-    std::filesystem::path program() const { return session.home() / "bin/driver"; }
-    void set_script(const std::string& script) const { write_script(session.home() / "bin/tavro-core", script); }
+    void set_script(const std::string& script) const { set_server_script(session, script); }
     void start(const Environment& more = {}) {
-        driver.emplace(session.environment(more), std::vector{program().string()});
+        driver.emplace(session.environment(more), std::vector{program.string()});
     }
     Driver* operator->() { return &*driver; }
 
@@ -117,6 +123,7 @@ struct ScriptedApp {
     }
 
     DesktopSession session;
+    const std::filesystem::path program;
     std::optional<Listener> listener;
     std::optional<Driver> driver;
 };

@@ -29,7 +29,7 @@ using std::chrono::seconds;
 
 constexpr std::size_t kSilentCalls = 700;
 constexpr auto kQuickRead = milliseconds(100);
-// A busy machine delays some reads. Where none is quick for so long, it is the server that lets them wait.
+// Where no read is quick for so long, it is the server that lets them wait.
 constexpr auto kLongestStall = seconds(2);
 constexpr auto kLongestCall = seconds(120);
 
@@ -220,22 +220,37 @@ void wait_in_crowds(Target& target) {
     } while (sleep_for(target.over.token(), seconds(30)));
 }
 
-// Another person reads all the while. A read that still waits at the end counts too.
+template <class Work>
+Clock::duration time_of(const Work& work) {
+    const auto begin = Clock::now();
+    work();
+    return Clock::now() - begin;
+}
+
+// Another person reads all the while. A busy machine delays them as it does the answers of a server that nobody else
+// asks. A read that still waits at the end counts too.
 void read_quickly(Target& target) {
     Agent bo(target.server, "bo@example.com");
+    Peer idle(Reply::status(200));
+    net::HttpClient client(net::LocalAddresses::allowed);
     auto last_quick = Clock::now();
     do {
-        const auto begin = Clock::now();
-        const auto failure = error_of([&] {
-            const auto answer = bo.call("sql_query", {{"sql", "SELECT 1"}});
-            if (!answer.is_object()) throw Error(json_text(answer));
+        const auto usual = time_of([&] { client.send({.url = idle.url()}); });
+        idle.forget_requests();
+        std::string failure;
+        const auto time = time_of([&] {
+            failure = error_of([&] {
+                const auto answer = bo.call("sql_query", {{"sql", "SELECT 1"}});
+                if (!answer.is_object()) throw Error(json_text(answer));
+            });
         });
         if (!failure.empty() && !target.over.raised()) target.report("a read failed: " + failure);
-        const auto end = Clock::now();
-        if (end - begin <= kQuickRead) last_quick = end;
-        if (end - last_quick > kLongestStall)
-            target.report(fmt::format("no read was answered within {} ms for {} s", kQuickRead / milliseconds(1),
-                                      (end - last_quick) / seconds(1)));
+        const auto now = Clock::now();
+        if (time <= kQuickRead + 3 * usual) last_quick = now;
+        if (now - last_quick > kLongestStall)
+            target.report(
+                fmt::format("no read was quick for {} s: the last one took {} ms, where an idle server takes {}",
+                            (now - last_quick) / seconds(1), time / milliseconds(1), usual / milliseconds(1)));
     } while (sleep_for(target.over.token(), milliseconds(20)));
 }
 

@@ -134,9 +134,10 @@ TEST_F(Connections, ChangeUnderTheNameOfThePersonWhoActs) {
         const auto answer = server.send(method, path, kServiceToken, json_text(changed({{"connector", "crm"}}, body)),
                                         {{"x-tavro-workspace", "default"}, {"x-tavro-person", "bob@example.com"}});
         ASSERT_EQ(answer.status, 200) << answer.body;
-        const Json newest = json(server.send("GET", "/admin/overview", kAdminToken).body)["audit"][0];
-        EXPECT_EQ(newest["tool"], audited);
-        EXPECT_EQ(newest["actor"], "bob@example.com") << audited;
+        // The newest entry is that of the route.
+        const Json change = json(server.send("GET", "/admin/overview", kAdminToken).body)["audit"][1];
+        EXPECT_EQ(change["tool"], audited);
+        EXPECT_EQ(change["actor"], "bob@example.com") << audited;
     }
 }
 
@@ -173,19 +174,20 @@ TEST_F(Connections, AppearInTheOverviewOfBothScreens) {
         "needs":"secrets","connected":true,"host":"127.0.0.1","docs_host":"docs.example.com","login_host":null,
         "secrets":[{"name":"token","label":"token","help":"","set":true}],
         "connections":[{"connection":"Work","label":"Work","default":true,"type":"bearer","connected":true,
-            "needs_review":false,"check":null,"can_check":true,
+            "needs_review":false,"check":null,"can_check":true,"state":"untried",
             "secrets":[{"name":"token","label":"token","help":"","set":true}]}],
         "has_secrets":true,
         "stream_list":[{"name":"items","table":"items","every_minutes":null,"enabled":false,"paused_reason":null,
-            "connections":null,"connection_in_key":true}],
+            "next_run":null,"connections":null,"connection_in_key":true,"runs":[]}],
         "description":"","streams":1}]})");
     Json shown = admin("GET", "/admin/ui/connectors");
     EXPECT_EQ(json(local("/local/connectors", "")), shown);
     shown["connectors"][0]["stream_list"][0]["paused_reason"] = nullptr;
-    EXPECT_EQ(shown, overview);
+    EXPECT_EQ(shown["connectors"], overview["connectors"]);
+    EXPECT_EQ(shown["redirect_uri"], server.url("/oauth/callback"));
 
     local("/local/spaces", R"({"slug":"empty"})");
-    EXPECT_EQ(local("/local/connectors?workspace=empty", ""), R"({"connectors":[]})");
+    EXPECT_EQ(json(local("/local/connectors?workspace=empty", ""))["connectors"], Json::array());
 }
 
 TEST_F(Connections, OnlyTheAdministratorStartsASignIn) {

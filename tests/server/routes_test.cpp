@@ -35,6 +35,7 @@ TEST_F(Routes, MatchPathsMethodsAndTokens) {
     const Exchange cases[] = {
         {"GET", "/nothing", "", "", 404, ""},
         {"GET", "/health/", "", "", 404, ""},
+        {"GET", "/", "", "", 302, ""},
         {"HEAD", "/health", "", "", 200, ""},
         {"DELETE", "/health", "", "", 405, ""},
         {"GET", "/admin/people", "", "", 401, ""},
@@ -68,11 +69,18 @@ TEST_F(Routes, MatchPathsMethodsAndTokens) {
         EXPECT_EQ(response.body, answer) << method << " " << path;
     }
     EXPECT_EQ(server.send("DELETE", "/health", "").headers.find("allow"), "GET, HEAD");
+    EXPECT_EQ(server.send("GET", "/", "").headers.find("location"), "console");
+    EXPECT_EQ(server.send("GET", "/console/", "").body, server.send("GET", "/console", "").body);
+}
+
+TEST_F(Routes, ServeTheIconThatAgentsAreToldOf) {
+    EXPECT_THAT(server.send("GET", "/icon.png", "").body, testing::StartsWith("\x89PNG"));
 }
 
 TEST_F(Routes, APersonPassesByTheirRightsAndARefusalIsAudited) {
     server.send("PUT", "/admin/people/reader@x", kAdminToken, R"({"rights":["read"]})");
     server.send("PUT", "/admin/people/manager@x", kAdminToken, R"({"rights":["destructive","schema"]})");
+    EXPECT_EQ(server.send("PUT", "/admin/people/reader@x", kAdminToken, R"({"rights":["rule"]})").status, 400);
     EXPECT_EQ(as_person("GET", "/admin/people", "Manager@X").status, 200);
     EXPECT_EQ(as_person("GET", "/admin/people", "reader@x").body, R"({"error":"forbidden"})");
     EXPECT_EQ(as_person("POST", "/admin/backup", "manager@x").status, 403);
@@ -91,12 +99,14 @@ TEST_F(Routes, APersonPassesByTheirRightsAndARefusalIsAudited) {
 
     Store store(server.folder(), "default", kMasterKey);
     const auto audited = [&](const char* actor, const char* action, const char* outcome) {
-        return store_reader(store)->count("SELECT count(*) FROM _tavro_audit WHERE actor=? AND tool=? AND outcome=?",
-                                          actor, action, outcome);
+        return store_reader(store)->count(
+            "SELECT count(*) FROM _tavro_audit WHERE actor=? AND tool=? AND trim(outcome||' '||summary)=?", actor,
+            action, outcome);
     };
     EXPECT_EQ(audited("reader@x", "console_people", "refused"), 1);
     EXPECT_EQ(audited("manager@x", "console_backup", "refused"), 1);
-    EXPECT_GE(audited("administrator", "console_people_set", "ok"), 2);
+    EXPECT_EQ(audited("administrator", "console_people_set", "ok reader@x"), 1);
+    EXPECT_EQ(audited("administrator", "console_people_set", "refused reader@x"), 1);
 }
 
 TEST(Guards, OnlyWrongTokensShutTheProvisioningDoor) {

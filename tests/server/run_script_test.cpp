@@ -166,6 +166,8 @@ TEST_F(RunScript, NamesAPortThatIsTaken) {
     const Peer other_program;
     port = other_program.port();
     EXPECT_THAT(refusal(), testing::AllOf(HasSubstr(std::to_string(port)), HasSubstr("CORE_PORT")));
+    EXPECT_THAT(run("cd ~/tools && bash run check-port 2>&1"), HasSubstr("in use"));
+    EXPECT_FALSE(fs::exists(secrets));
 }
 
 // Debian's tools, played by scripts: nothing is installed, and another program holds the package database at first.

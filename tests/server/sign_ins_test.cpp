@@ -195,7 +195,7 @@ TEST_F(SignIns, APersonConnectsAnAccount) {
     const auto page = callback(state);
     EXPECT_EQ(page.status, 200);
     EXPECT_EQ(page.headers.find("referrer-policy"), "no-referrer");
-    EXPECT_THAT(page.body, testing::EndsWith("<p>crm (default) is connected. You can close this page.</p>"));
+    EXPECT_THAT(page.body, HasSubstr("<p>crm (default) is connected.</p>"));
     EXPECT_THAT(callback(state).body, HasSubstr("this authorization link is unknown or expired"));
 
     call();
@@ -276,7 +276,7 @@ TEST_F(SignIns, WithoutARefreshTokenAConnectionLastsAsLongAsItsAccessToken) {
                 HasSubstr("the sign-in of connection 'default' of 'crm' ends"));
 
     provider.on("/token", Reply::json({{"access_token", "for-ever"}}));
-    EXPECT_THAT(callback(start_sign_in()).body, HasSubstr("crm (default) is connected. You"));
+    EXPECT_THAT(callback(start_sign_in()).body, HasSubstr("crm (default) is connected.<"));
     call();
     EXPECT_EQ(last_authorization(), "Bearer for-ever");
     EXPECT_THAT(json_text(agent.call("workspace_health", Json::object())["problems"]),
@@ -287,8 +287,8 @@ TEST_F(SignIns, TheSecondAccountIsChosenAndNamed) {
     define_oauth2("authorization_code");
     set_secrets(client, "second");
     const std::pair<std::string, std::string> names[] = {
-        {"bea@example.com", "bea@example.com. You"},
-        {"<b>\n" + std::string(200, 'x'), "&lt;b&gt; " + std::string(96, 'x') + "…. You"}};
+        {"bea@example.com", "bea@example.com.<"},
+        {"<b>\n" + std::string(200, 'x'), "&lt;b&gt; " + std::string(96, 'x') + "….<"}};
     for (const auto& [email, shown] : names) {
         const auto id_token = "e30." + base64url(json_text({{"email", email}})) + ".c2ln";
         provider.on("/token", Reply::json({{"access_token", "a"}, {"refresh_token", "r"}, {"id_token", id_token}}));

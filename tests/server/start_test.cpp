@@ -88,6 +88,14 @@ TEST(Start, RefusesAndSaysWhy) {
     }
 }
 
+TEST(Start, ARefusedKeyLeavesNoFolder) {
+    const TempFolder folder;
+    const auto data = folder.path() / "data";
+    ServerProcess server({{"TAVRO_DATA_DIR", data}, {"TAVRO_MASTER_KEY", "short"}});
+    EXPECT_EQ(server.wait(), 101);
+    EXPECT_FALSE(fs::exists(data));
+}
+
 TEST(Start, NamesTheWorkspacesThatALostDefaultOneNoLongerLists) {
     const TempFolder data;
     {

@@ -139,11 +139,13 @@ test("a typed address is https, or http on this machine", () => onConnectors({},
 test("a failed save keeps what was typed, and a connection is deleted only by a second click in time", () => {
     const replies = { connectors_state: { connectors: CONNECTORS }, connection_action: failing("that name is taken") };
     return onConnectors(replies, async (page, host) => {
-        await press(page, "Sales Crm is connected. Change the connection");
+        await press(page, "Change the connection of Sales Crm");
         await press(page, "Add a connection");
-        await page.keyboard.type("Asia\n");
-        await reads(page, "#cxc-msg", "Fill in: API key.");
-        await page.getByLabel("API key").fill("k");
+        // What is pasted at once is what the service gave.
+        await page.keyboard.type("k\n");
+        await reads(page, "#cxc-msg", "Give this connection a name.");
+        assert.equal(await page.getByLabel("API key").inputValue(), "k");
+        await page.getByLabel("Name of this account").fill("Asia");
         await page.keyboard.press("Enter");
         await reads(page, "#cxc-msg", "that name is taken");
         await page.getByLabel("API key").press("End");
@@ -153,7 +155,7 @@ test("a failed save keeps what was typed, and a connection is deleted only by a 
 
         host.replies.connection_action = () => (host.replies.connectors_state = { connectors: [] });
         const row = page.locator("[data-connection=US_team]");
-        await sees(row, "Not accepted by the service · HTTP 401");
+        await sees(row, "Refused by the service · HTTP 401");
         await press(row, "Delete");
         await pass(page, 4000);
         await pass(page, 500);
@@ -171,7 +173,7 @@ test("a double click deletes no connection, a click after a look does, and the f
     const withoutLast = CONNECTORS.map((one) => ({ ...one, connections: one.connections?.slice(0, 1) }));
     const connection_action = (_, host) => (host.replies.connectors_state = { connectors: withoutLast });
     return onConnectors({ connectors_state: { connectors: CONNECTORS }, connection_action }, async (page, host) => {
-        await press(page, "Sales Crm is connected. Change the connection");
+        await press(page, "Change the connection of Sales Crm");
         await button(page.locator("[data-connection=US_team]"), "Delete").dblclick();
         await pass(page, 500);
         assert.deepEqual(host.calls("connection_action"), []);
@@ -186,7 +188,7 @@ test("a save that fails after the person has turned to another form is still tol
     const late = gate();
     const connection_action = () => late.released.then(failing("the disk is full"));
     return onConnectors({ connectors_state: { connectors: CONNECTORS }, connection_action }, async (page) => {
-        await press(page, "Sales Crm is connected. Change the connection");
+        await press(page, "Change the connection of Sales Crm");
         await press(page.locator("[data-connection=Europe]"), "Edit");
         await press(page, "Save");
         assert.equal(await page.locator("#cxc-label").isEditable(), false, "what is typed now would be lost");

@@ -4,7 +4,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 
 import { eventually } from "../support/js/eventually.mjs";
-import { CONNECTORS, extension, HARD_NAMES, HARD_PIECES, PIECES, SERVERS } from "./support/sample.mjs";
+import { CONNECTORS, extension, HARD_NAMES, HARD_PIECES, NO_PIECES, PIECES, SERVERS } from "./support/sample.mjs";
 import { answered, failing, never, pass, scriptedWindow } from "./support/scripted-host.mjs";
 import { button, dataCard, focusedName, goTo, press, reads, sees } from "./support/steps.mjs";
 
@@ -28,7 +28,7 @@ test("a failed request is told above the page and tried again, and later Data dr
 });
 
 test("every page warns while the engine is down, and shows what it holds once that is back", () => {
-    const down = { available: true, running: false, detail: "The engine stopped: no space left." };
+    const down = { available: true, running: false, detail: "the core stopped:\n[warning] a line of the log" };
     const replies = { connectors_state: failing("x"), mcp_connections: failing("x"), extensions: failing("x") };
     return withWindow({ replies }, async (page, host) => {
         await sees(page, "Connect Claude");
@@ -37,11 +37,13 @@ test("every page warns while the engine is down, and shows what it holds once th
         for (const name of ["connectors", "extensions", "data", "home"]) {
             await goTo(page, name);
             await pass(page, 2000);
-            await reads(page, "#trouble-text", /The engine stopped: no space left\./);
+            await reads(page, "#trouble-text", "The engine has stopped. Until it runs again, nothing new is read or saved.");
             assert.equal(await page.locator("#pages [role=alert]:visible").count(), 1, name);
         }
         await goTo(page, "connectors");
         assert.equal(await page.locator("#cx-grid .card").count(), 0, "no server looks as if it were new");
+        await press(page, "Start again");
+        await host.waitForCalls("restart_engine");
         host.state.engine = engine;
         host.replies.connectors_state = { connectors: CONNECTORS };
         host.replies.mcp_connections = { connections: SERVERS };
@@ -50,6 +52,17 @@ test("every page warns while the engine is down, and shows what it holds once th
         await page.locator("#trouble").waitFor({ state: "hidden" });
     });
 });
+
+test("what an agent builds appears beside the person who waits for it", () =>
+    withWindow({ pieces: NO_PIECES }, async (page, host) => {
+        await goTo(page, "data");
+        await sees(page, "Nothing here yet");
+        host.pieces = PIECES;
+        await pass(page, 2000);
+        await pass(page, 16);
+        await sees(page, "Invoices");
+        assert.equal(await page.getByText("Nothing here yet").locator("visible=true").count(), 0);
+    }));
 
 test("Data begins with the first tables, and tells of those that the engine does not list", () => {
     const tables = Array.from({ length: 199 }, (_, index) => ({ name: `t_${index}`, kind: "table" }));

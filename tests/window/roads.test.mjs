@@ -207,7 +207,7 @@ test("a connector's secret goes to its service and is kept nowhere in the page",
     const prepare = (agent) => defineCrm(agent, provider.url());
     await inShell(t, { name: "connectors", prepare }, async (page, { agent }) => {
         await press(page, "Connect Crm");
-        await page.keyboard.type("Süd / Sales");
+        await page.getByLabel("Name of this account").fill("Süd / Sales");
         await reads(page, "#cxc-slug", "In code: Sud_Sales");
         await page.getByLabel("API key").fill("wrong-key");
         await page.click("#b-cxc-save");
@@ -216,7 +216,7 @@ test("a connector's secret goes to its service and is kept nowhere in the page",
         await press(page.locator("[data-connection=Sud_Sales]"), "Edit");
         await page.getByPlaceholder("Already set. Type to replace it").fill("right-key");
         await press(page, "Save");
-        await sees(page, "Connected · verified · Default");
+        await sees(page, "Connected · Default");
         await press(page, "Check");
         await sees(page, "Süd / Sales is signed in.");
         await screenshot(page, "window/real-connection");

@@ -21,12 +21,16 @@ function takeState(reply) {
     announce("route");
 }
 
-export async function pollState() {
-    if (document.hidden) return;
+export function askState() {
     const asking = invoke("get_state").then(
         (reply) => ({ ...reply, unanswered: null }),
         (error) => current.reply && { ...current.reply, unanswered: errorText(error) });
-    await states.newest(asking, takeState);
+    return states.newest(asking, takeState);
+}
+
+export async function pollState() {
+    if (document.hidden) return;
+    await askState();
     announce("polled");
 }
 

@@ -43,15 +43,3 @@ export const labelOf = (row) => row.label || row.connection;
 
 // Whether the secret of that name says who signs in, and so may be seen while it is typed.
 export const isShownWhileTyped = (name) => /(login|user|email|account|id)$/i.test(name);
-
-function stateText({ needs_review: needsReview, connected, check }) {
-    if (needsReview) return "The connector changed how it signs in. Type this connection again";
-    if (check?.ok === false) return `Not accepted by the service${check.detail ? ` · ${check.detail}` : ""}`;
-    if (!connected) return "Waiting for connection";
-    return check?.ok ? "Connected · verified" : "Connected";
-}
-
-export function connectionState(row) {
-    const works = row.connected && row.check?.ok !== false && !row.needs_review;
-    return { text: `${stateText(row)}${row.default ? " · Default" : ""}`, tone: works ? "ok" : "warn" };
-}

@@ -21,6 +21,7 @@ const number = (value) => (isKnown(value) ? Number(value).toLocaleString("en-US"
 const bareHost = (connector) => String(connector.host ?? "").replace(/^https?:\/\//, "");
 const columnCount = (table) => listOf(table.columns).length || table.column_count || 0;
 const rowCount = (table) => `${number(table.rows)}${table.rows_capped ? "+" : ""}`;
+const rowsText = (table) => (table.rows === 1 ? "1 row" : `${rowCount(table)} rows`);
 // Any other status may begin with the name of a connection, such as "okta: failed".
 const isGoodStatus = (status) => status === "ok";
 
@@ -30,8 +31,11 @@ function checkResult(check, notRun, passing) {
 }
 
 const LINES = {
-    connector: (connector) => bareHost(connector) || counted(listOf(connector.streams).length, "stream"),
-    table: (table) => (isKnown(table.rows) ? `${rowCount(table)} rows` : counted(columnCount(table), "column")),
+    connector(connector) {
+        if (connector.detached) return "Detached: its tables are kept as they were";
+        return bareHost(connector) || counted(listOf(connector.streams).length, "stream");
+    },
+    table: (table) => (isKnown(table.rows) ? rowsText(table) : counted(columnCount(table), "column")),
     view(view) {
         const sources = listOf(view.up).map((source) => pretty(source.name));
         return sources.length ? `from ${sources.join(", ")}` : counted(columnCount(view), "column");
@@ -47,6 +51,7 @@ export const factsLine = (kind, object) => LINES[kind](object);
 // "idle", "ok", "warn" or "bad"; null for a kind that has no state.
 export function toneOf(kind, object) {
     if (kind === "connector") {
+        if (object.detached) return null;
         const statuses = listOf(object.streams).map((stream) => stream.last_status).filter(Boolean);
         if (!statuses.length) return "idle";
         return statuses.every(isGoodStatus) ? "ok" : "bad";
@@ -58,8 +63,8 @@ export function toneOf(kind, object) {
 }
 
 export function streamTone(stream) {
-    if (stream.last_status && !isGoodStatus(stream.last_status)) return "bad";
-    return stream.scheduled ? "ok" : "idle";
+    if (!stream.last_status) return "idle";
+    return isGoodStatus(stream.last_status) ? "ok" : "bad";
 }
 
 export const streamTarget = (stream) => `→ ${pretty(stream.table) || "—"}`;

@@ -7,8 +7,8 @@ const inFolder = (folder, names) => names.map((name) => `${folder}/${name}`);
 
 const FILES = [
     "./", "index.html", "manifest.webmanifest", "tavro.css", "style.css", "bridge.js", "app.js",
-    "account.js", "aim.js", "answers.js", "assistant.js", "connections.js", "copy.js", "data-facts.js",
-    "data-store.js", "dom.js", "frame.js", "icons.js", "lists.js", "lock.js", "mcp-state.js", "model.js", "modes.js",
+    "account.js", "aim.js", "answers.js", "assistant.js", "connection.js", "connections.js", "copy.js",
+    "data-facts.js", "data-store.js", "dom.js", "frame.js", "icons.js", "lists.js", "lock.js", "mcp-state.js", "model.js", "modes.js",
     "redraw.js", "server.js", "state.js", "storage.js", "text.js", "toast.js", "visible.js",
     ...inFolder("screens", [
         "account-chip.js", "agent-connectors.js", "chooser.js", "connect-banner.js", "connection-form.js",

@@ -17,6 +17,9 @@ using Vector = std::vector<float>;
 // number of threads may use it at once; each call computes on its caller's thread alone.
 class Embedder {
   public:
+    // Whether the folder holds all three.
+    static bool has_files(const std::filesystem::path& folder);
+
     // Maps the weights into memory. A missing or damaged file is an Error that tells the person what to do.
     explicit Embedder(const std::filesystem::path& folder);
     ~Embedder();

@@ -7,7 +7,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { eventually } from "../../support/js/eventually.mjs";
 import { gate } from "../../support/js/peer.mjs";
 import { consoleTest, expectText, press, refusal } from "./driver.mjs";
-import { createSalesTeam, defineBooks, defineCrm, requestPolicy, requestTransform } from "./workspace.mjs";
+import { createSalesTeam, createTables, defineBooks, defineCrm, requestPolicy, requestTransform } from "./workspace.mjs";
 
 const FOREIGN = /^Something between this page and Tavro answered in its place.*Nothing is known to have changed\./;
 
@@ -101,7 +101,8 @@ consoleTest("a secret typed while the same card is saved is the next draft", asy
     await ui.tab("Connectors");
     const speedUp = await slowDown(page);
     const card = ui.card("books");
-    await card.getByLabel("Or a new connection code").fill("sales_eu");
+    await card.getByRole("combobox").selectOption("Another account…");
+    await card.getByLabel("Its code, which agents read").fill("sales_eu");
     await card.getByLabel("Client id").fill("the-id");
     await card.getByLabel("Client id").press("Enter");
     await card.getByLabel("Client secret").pressSequentially("typed while it is saved", { delay: 80 });
@@ -122,6 +123,8 @@ consoleTest("an old tab gives back nothing that another one has taken away", asy
         return Object.fromEntries(people.map(({ email, rights, hidden }) => [email, [...rights, ...hidden].join(" ")]));
     };
     const [ana, ben] = ["ana@example.com", "ben@example.com"];
+    await createTables(server, "fees", "salaries");
+    await server.admin("DELETE", "/people/owner@example.com");
     for (const email of [ana, ben]) await server.admin("PUT", `/people/${email}`, { rights: ["read", "govern"] });
     await server.admin("PUT", "/teams/Legal", { members: [ana, ben] });
     await ui.open();
@@ -170,6 +173,7 @@ consoleTest("a refused change shows what there is now, and what was typed stays"
 consoleTest("a tick that is undone while it is saved shows as not saved yet", async ({ ui, page, server }) => {
     const ana = "ana@example.com";
     const rights = async () => (await server.admin("GET", "/people")).people.find(({ email }) => email === ana).rights;
+    await createTables(server, "salaries");
     await server.admin("PUT", `/people/${ana}`, { rights: ["read"] });
     await ui.open();
     await ui.tab("People and rights");

@@ -3,6 +3,7 @@
 import assert from "node:assert/strict";
 
 import { eventually } from "../../support/js/eventually.mjs";
+import { gate } from "../../support/js/peer.mjs";
 import { serverAnswer } from "../../support/js/server.mjs";
 import { consoleTest, expectText, press, pressImpatiently, refusal, rowsOf, whenAsked } from "./driver.mjs";
 import { CRM_CONTACTS, defineBooks, defineCrm, fillOutbox, requestWriteback } from "./workspace.mjs";
@@ -40,6 +41,30 @@ consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, serve
     await ui.toast(/changed since you read it: it is now in version 2/, { bad: true });
 }, { expectedErrors: [refusal(400)] });
 
+consoleTest("a connector tells why its tables are old, and a new key mends it at once", async (setting) => {
+    const { ui, page, server, provider } = setting;
+    const isKnown = ({ headers }) => headers.authorization === "Bearer the-new-key";
+    provider.on("/contacts", (request) => (isKnown(request) ? { json: [{ id: "a" }] } : { status: 401 }));
+    await defineCrm(server, provider);
+    await server.admin("PUT", "/connectors/crm/secrets", { values: { token: "the-new-key" } });
+    for (const dry_run of [true, false]) await server.tool("connector_run", { ...CRM_CONTACTS, dry_run });
+    await server.admin("PUT", "/connectors/crm/secrets", { values: { token: "an-old-key" } });
+    await server.admin("PUT", "/schedules/crm/contacts", { enabled: true });
+    await ui.open();
+    await eventually(async () => {
+        const { connectors: [crm] } = await server.admin("GET", "/ui/connectors");
+        return crm.connections[0].state === "refused";
+    });
+    await ui.typeToken("");
+    await press(await ui.tab("Overview"), "crm.contacts");
+    const card = ui.card("crm");
+    await expectText(card, /Refused by the service.*HTTP 401: the key was refused.*Since \d{4}.*last good run was on \d{4}/);
+    await press(card, "Enter a new key");
+    await page.keyboard.type("the-new-key\n");
+    await expectText(card, /Connected.*last: ok/);
+    assert.equal(await card.getByRole("button", { name: "Enter a new key" }).count(), 0);
+});
+
 consoleTest("a sign-in is for the chosen account, and opens web addresses only", async (setting) => {
     const { ui, page, server, provider } = setting;
     provider.otherwise({ body: "Sign in" });
@@ -49,7 +74,9 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
     await ui.tab("Connectors");
     const card = ui.card("books");
     await expectText(card, /Client id set.*Client secret set/);
-    await card.getByLabel("Or a new connection code").fill("sales_eu");
+    await expectText(card, new RegExp(`${server.url("/oauth/callback")}.*Client id`));
+    await card.getByRole("combobox").selectOption("Another account…");
+    await card.getByLabel("Its code, which agents read").fill("sales_eu");
     await expectText(card, /Client id missing.*Client secret optional/);
     await card.getByLabel("Client id").fill("second");
     await card.getByLabel("Client secret").fill("two");
@@ -58,7 +85,6 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
 
     const opened = page.context().waitForEvent("page");
     await press(card, "Connect the account (OAuth)");
-    await expectText(card, new RegExp(`register at the provider: ${server.url("/oauth/callback")}`));
     const [request] = await provider.waitForRequests(1, "/authorize");
     assert.equal(request.query.get("client_id"), "second");
     const signInPage = await opened;
@@ -80,9 +106,6 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
     provider.on("/token", { json: { access_token: "the-token", expires_in: 864000 } });
     const back = `/oauth/callback?code=the-code&state=${request.query.get("state")}`;
     assert.equal((await fetch(server.url(back))).status, 200);
-    await ui.open();
-    await ui.tab("Connectors");
-    await card.getByRole("combobox").selectOption("sales_eu");
     await expectText(card, /Signed in until \d{4}-\d\d-\d\d \d\d:\d\d\. Connect the account again before then/);
 });
 
@@ -116,34 +139,50 @@ consoleTest("the outbox offers what each entry allows", async ({ ui, page, serve
     await fillOutbox(server, provider);
     await ui.open();
     await ui.tab("Write-back");
-    const card = ui.card("Outbox");
-    const offers = async () => (await rowsOf(card)).map((row) => `${row[0]} ${row[3]} ${row[5]}`.trim());
-    assert.deepEqual(await offers(), ["#3 conflict Keep mineTake theirs", "#2 failed RetryCancel", "#1 done"]);
-    const [[, , , , conflict]] = await rowsOf(card);
-    assert.match(conflict, / - name: yours "Cyril" \/ provider "Cyrus"$/);
+    const card = ui.card("Waiting for your decision");
+    const others = async () => (await rowsOf(ui.card("Outbox"))).map((row) => `${row[0]} ${row[3]} ${row[5]}`.trim());
+    assert.deepEqual(await others(), ["#1 done"]);
+    const written = "written by owner@example.com · [-\\d]+ [:\\d]+ · ";
+    await expectText(card, new RegExp(`crm_contacts, record c \\(Rome\\) ?conflict${written}#3Keep mineTake theirs.*` +
+        `record b \\(Oslo\\) ?failed${written}#2RetryCancelHTTP 422 the name is taken`));
+    assert.deepEqual(await rowsOf(card), [["name", "Cy", "Cyril", "Cyrus"], ["name", "Bo", "Bob"]]);
 
-    const question = 'Replace what you wrote in crm_contacts by what the provider has?\n' +
-        'name: yours "Cyril" / provider "Cyrus"';
+    const question = "Replace what owner@example.com wrote in crm_contacts, record c (Rome), by what the provider " +
+        'has?\n\nname: "Cyril" becomes "Cyrus"';
     await whenAsked(page, question, "no", () => press(card, "Take theirs"));
     await whenAsked(page, question, "yes", () => press(card, "Take theirs"));
-    await eventually(async () => (await offers()).includes("#3 cancelled"));
-    await press(card, "Cancel");
-    await eventually(async () => (await offers()).includes("#2 cancelled"));
+    await eventually(async () => (await others()).includes("#3 cancelled"));
+    const loss = "Discard what owner@example.com wrote in crm_contacts, record b (Oslo)?\n\n" +
+        'name: "Bob" becomes "Bo" again';
+    await whenAsked(page, loss, "yes", () => press(card, "Cancel"));
+    await eventually(async () => (await others()).includes("#2 cancelled"));
     const { rows } = await server.tool("sql_query", { sql: "SELECT name FROM crm_contacts ORDER BY id" });
     assert.deepEqual(rows.flat(), ["Adah", "Bo", "Cyrus"]);
 });
 
-consoleTest("a decision on an entry tells what became of it", async ({ ui, server, provider }) => {
+consoleTest("a decision on an entry tells what became of it", async ({ ui, page, server, provider }) => {
     await requestWriteback(server, provider);
     await server.admin("PUT", "/writeback/crm/contacts", { enabled: true });
     await fillOutbox(server, provider);
     await ui.open();
     await ui.tab("Write-back");
-    const card = ui.card("Outbox");
+    const card = ui.card("Waiting for your decision");
     await press(card, "Keep mine");
     await ui.toast("Sent: the provider has the change");
+
+    const answer = gate();
+    provider.on("/update", async () => {
+        await answer.released;
+        return { status: 422, body: "the name is taken" };
+    });
     await press(card, "Retry");
+    await expectText(ui.card("Outbox"), /#2crm_contactsupdatesending/);
+    await ui.tab("Teams");
+    answer.release();
     await ui.toast(/^Failed: HTTP 422 the name is taken/, { bad: true });
+    await ui.tab("Write-back");
+    await expectText(card, /record b \(Oslo\) ?failed/);
+    page.once("dialog", (dialog) => dialog.accept());
     await press(card, "Cancel");
     await ui.toast("Cancelled: previous values restored");
 });

@@ -5,7 +5,7 @@ import assert from "node:assert/strict";
 import { eventually } from "../../support/js/eventually.mjs";
 import { gate } from "../../support/js/peer.mjs";
 import { ADMIN_TOKEN, serverAnswer } from "../../support/js/server.mjs";
-import { consoleTest, expectText, press, refusal, rowsOf } from "./driver.mjs";
+import { consoleTest, expectText, press, refusal, rowsOf, whenAsked } from "./driver.mjs";
 import { createBranch, createSalesTeam } from "./workspace.mjs";
 
 // Holds back the page's next request to this route of this workspace. `release()` resolves once it is answered.
@@ -117,6 +117,41 @@ consoleTest("a switch that fails goes back", async ({ ui, page, server }) => {
     assert.equal(await ui.switcher.inputValue(), "default");
     assert.deepEqual((await server.admin("GET", "/teams", undefined, branch)).teams, []);
 }, { expectedErrors: [refusal(500)] });
+
+consoleTest("a reload and the way back stay in the workspace, and drafts are not lost unasked", async (setting) => {
+    const { ui, page, server } = setting;
+    await createBranch(server);
+    const isAt = async (workspace, title) => {
+        await page.getByRole("region", { name: title, exact: true }).waitFor();
+        await eventually(async () => (await ui.switcher.inputValue()) === workspace &&
+            !(await page.locator("#tabs").evaluate((tabs) => tabs.inert)));
+    };
+    await ui.open();
+    await ui.switcher.selectOption("branch");
+    await isAt("branch", "Overview");
+    await ui.tab("Teams");
+    await page.reload();
+    await isAt("branch", "Teams");
+    await page.goBack();
+    await isAt("branch", "Overview");
+    await page.goForward();
+    await isAt("branch", "Teams");
+
+    const name = page.getByLabel("Team name");
+    await name.fill("Sales");
+    const question = "Leave branch? What you have not saved there yet is lost.";
+    await whenAsked(page, question, "no", () => ui.switcher.selectOption("default"));
+    await isAt("branch", "Teams");
+    await whenAsked(page, question, "no", () => page.evaluate(() => history.go(-2)));
+    await isAt("branch", "Teams");
+    // The browser asks in words of its own.
+    await whenAsked(page, "", "no", () => page.evaluate(() => void setTimeout(() => location.reload())));
+    assert.equal(await name.inputValue(), "Sales");
+
+    await whenAsked(page, question, "yes", () => ui.switcher.selectOption("default"));
+    await isAt("default", "Teams");
+    assert.equal(await name.inputValue(), "");
+});
 
 consoleTest("a list that fails says so in its place", async ({ ui, page }) => {
     await page.route(/admin\/(teams|packs|workspaces)$/, (call) => call.fulfill({ status: 502, body: "<html>" }));

@@ -93,6 +93,27 @@ consoleTest("long names wrap, and markup is shown as text", async ({ ui, page, s
     assert.equal(await page.locator("img").count(), 0);
 });
 
+consoleTest("a sentence from right to left is read in its order, whatever Latin word stands in it", async (setting) => {
+    const { ui, server } = setting;
+    const text = "הדוח של Tavro חסך לנו יום עבודה שלם";
+    await fill.createSalesTeam(server);
+    await server.tool("feedback_send", { message: text });
+    await ui.open(await fill.requestPolicy(server, { name: "sales reads", text }));
+    const placesOfWords = (element) => {
+        const range = document.createRange();
+        return element.textContent.split(" ").map((word) => {
+            const start = element.textContent.indexOf(word);
+            range.setStart(element.firstChild, start);
+            range.setEnd(element.firstChild, start + word.length);
+            return range.getBoundingClientRect().left;
+        });
+    };
+    for (const title of ["Access policies", "Feedback"]) {
+        const places = await (await ui.tab(title)).getByText(text, { exact: true }).evaluate(placesOfWords);
+        assert.deepEqual(places, places.toSorted((one, other) => other - one), title);
+    }
+});
+
 consoleTest("data-theme overrides the system's scheme, both ways and with every token", async ({ page, server }) => {
     await page.goto(server.url("/console"));
     const tokens = async (colorScheme, theme) => {

@@ -22,7 +22,7 @@ consoleTest("an export arrives in the workspace that is shown", async ({ ui, ser
 
     await ui.open();
     await ui.switcher.selectOption("branch");
-    await ui.card("Space branch").waitFor();
+    await expectText(await ui.tab("Overview"), /Space branch/);
     const section = await ui.tab("Move a space");
     await press(section, "Import");
     await ui.toast("Choose the export file", { bad: true });
@@ -33,7 +33,7 @@ consoleTest("an export arrives in the workspace that is shown", async ({ ui, ser
     await ui.toast(/^these tables already exist in the target space: customers/, { bad: true });
     await section.getByLabel("overwrite tables that already exist").check();
     await press(section, "Import");
-    await ui.toast(/^Imported: 1 tables, 2 rows, \d views\. connector secrets are not transferred/);
+    await ui.toast(/^Imported: 1 table, 2 rows, \d views\. connector secrets are not transferred/);
     await expectText(await ui.tab("Overview"), /last backup: \d/);
 
     const firstName = async (options) =>

@@ -2,11 +2,15 @@
 
 import assert from "node:assert/strict";
 
+import { eventually } from "../../support/js/eventually.mjs";
 import { consoleTest, expectText, press, refusal, whenAsked } from "./driver.mjs";
+import { approve, createCustomers, createTables, requestPolicy } from "./workspace.mjs";
 
+// Of all but the person of the tools.
 async function rightsByPerson(server) {
     const { people } = await server.admin("GET", "/people");
-    return Object.fromEntries(people.map(({ email, rights, hidden }) => [email, [...rights, ...hidden].join(" ")]));
+    return Object.fromEntries(people.filter(({ email }) => email !== "owner@example.com")
+        .map(({ email, rights, hidden }) => [email, [...rights, ...hidden].join(" ")]));
 }
 
 consoleTest("saving a team replaces its members and nothing else", async ({ ui, page, server }) => {
@@ -52,6 +56,7 @@ consoleTest("a team's name brings up its members, and nobody is removed unasked"
 });
 
 consoleTest("a person is added, given rights and removed", async ({ ui, page, server }) => {
+    await createTables(server, "salaries", "people");
     await ui.open();
     const section = await ui.tab("People and rights");
     await section.getByLabel("E-mail").fill(" Ana+#1@Example.com ");
@@ -67,9 +72,12 @@ consoleTest("a person is added, given rights and removed", async ({ ui, page, se
     page.once("dialog", (dialog) => dialog.dismiss());
     await press(card, "Remove");
     assert.deepEqual(ui.sent(/^DELETE/), []);
+    await press(section, "Add with read right");
+    await ui.toast("Give the person's e-mail address", { bad: true });
     page.once("dialog", (dialog) => (dialog.message() === "Remove ana+#1@example.com?" ? dialog.accept() : null));
     await press(card, "Remove");
     await card.waitFor({ state: "detached" });
+    assert.ok(await page.locator("#toast").isHidden(), "an old failure stands beside the next success");
     assert.deepEqual(await rightsByPerson(server), {});
 });
 
@@ -87,7 +95,91 @@ consoleTest("adding somebody who is there leaves their rights alone", async ({ u
     assert.deepEqual(ui.sent(/^PUT/), []);
 });
 
+consoleTest("what would hide nothing is asked about before it is saved", async ({ ui, page, server }) => {
+    await createTables(server, "salaries", "people");
+    await server.admin("PUT", "/people/ana@example.com", { rights: [], hidden: ["old_name"] });
+    await ui.open();
+    await ui.tab("People and rights");
+    const card = ui.card("ana@example.com");
+    const save = async (hidden, answers) => {
+        const questions = [];
+        const answer = async (dialog) => {
+            questions.push(dialog.message().replace(/^Nothing in this workspace is called /, ""));
+            await (answers.shift() ? dialog.accept() : dialog.dismiss());
+        };
+        page.on("dialog", answer);
+        await card.getByLabel("Hidden:").fill(hidden);
+        await press(card, "Save");
+        await eventually(() => answers.length === 0);
+        page.off("dialog", answer);
+        return questions;
+    };
+    assert.deepEqual(await save("old_name, salaris, people.emial, main.people", [true, true, true]), [
+        '"salaris". Hide "salaries" instead?',
+        '"people.emial". Hide "people.email" instead?',
+        '"main.people". Hide "people" instead?',
+    ]);
+    const all = "old_name salaries people.email people";
+    await eventually(async () => (await rightsByPerson(server))["ana@example.com"] === all);
+    await expectText(card, /^(?!.*Not saved yet).*4 hidden/);
+
+    assert.deepEqual(await save("old_name, bonuses", [false]),
+        ['"bonuses". Save it all the same? It hides nothing until there is something of that name.']);
+    await expectText(card, /Not saved yet/);
+    assert.equal((await rightsByPerson(server))["ana@example.com"], all);
+    await save("old_name, bonuses", [true]);
+    await eventually(async () => (await rightsByPerson(server))["ana@example.com"] === "old_name bonuses");
+});
+
+consoleTest("people who are typed one after the other, or in one go, are all added", async ({ ui, page, server }) => {
+    await ui.open();
+    const section = await ui.tab("People and rights");
+    await section.getByLabel("E-mail").focus();
+    for (const email of ["ana@example.com", "ben@example.com", "Cy@example.com; di@example.com"]) {
+        await page.keyboard.type(email);
+        await page.keyboard.press("Enter");
+    }
+    await ui.toast("Added cy@example.com, di@example.com");
+    const names = ["ana", "ben", "cy", "di"].map((name) => `${name}@example.com`);
+    assert.deepEqual(Object.keys(await rightsByPerson(server)), names);
+    assert.equal(await section.getByLabel("E-mail").inputValue(), "");
+
+    await page.keyboard.type("ed@example.com fay@exa?mple.com");
+    await page.keyboard.press("Enter");
+    await ui.toast("'fay@exa?mple.com' is not one person's e-mail address", { bad: true });
+    assert.equal(await section.getByLabel("E-mail").inputValue(), "fay@exa?mple.com");
+    await section.getByLabel("E-mail").fill("Fay Lee");
+    await press(section, "Add with read right");
+    await ui.toast('"fay" is no e-mail address', { bad: true });
+}, { expectedErrors: [refusal(400)] });
+
+consoleTest("a team tells before it is saved whose data it opens and closes", async ({ ui, page, server }) => {
+    await createCustomers(server);
+    await createTables(server, "salaries", "fees");
+    await server.admin("PUT", "/teams/Vertrieb%20S%C3%BCd", { members: ["bob@example.org", "eve@example.org"] });
+    await approve(server, await requestPolicy(server, { name: "vertrieb", principal: "Vertrieb Süd" }));
+    await server.admin("PUT", "/teams/Sales", { members: [] });
+    await server.tool("policy_propose", { name: "sales", kind: "team", principal: "Sales",
+        text: "Sales sees the fees and nothing else.", spec: { tables: { fees: { columns: { id: "allow" } } } } });
+    await ui.open();
+    const section = await ui.tab("Teams");
+    await expectText(ui.card("Teams"), /Sales.*no policy.*Vertrieb Süd.*vertrieb/);
+    await section.getByLabel("Team name").fill("Vertrieb Süd");
+    await section.getByLabel("Members").fill("bob@example.org; eve@example.org; cy@example.org");
+    const joins = "Save Vertrieb Süd?\n\ncy@example.org will see only customers.";
+    await whenAsked(page, joins, "yes", () => press(section, "Save team"));
+    await ui.toast("Saved Vertrieb Süd");
+
+    await section.getByLabel("Team name").fill("Vertrieb Süd");
+    await section.getByLabel("Members").fill("bob@example.org eve@example.org");
+    const leaves = "Remove cy@example.org from Vertrieb Süd?\n\n" +
+        "No policy will bind cy@example.org: they will see all data that their rights allow.";
+    await whenAsked(page, leaves, "no", () => press(section, "Save team"));
+    assert.equal((await server.admin("GET", "/teams")).teams[1].members.length, 3);
+});
+
 consoleTest("saving one card keeps what is not saved yet in the others", async ({ ui, server }) => {
+    await createTables(server, "salaries");
     for (const email of ["ana@example.com", "ben@example.com"])
         await server.admin("PUT", `/people/${email}`, { rights: ["read"], hidden: [] });
     await ui.open();

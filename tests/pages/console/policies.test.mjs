@@ -29,11 +29,12 @@ consoleTest("a link waits for the token, and approves in its own workspace", asy
     await ui.open(link);
     const card = page.locator("#review > :focus");
     await expectText(card, /^sales reads · version 1 · team "Sales" · pending.*in the south/s);
-    await expectText(card, /region = 'south'.*Leak probes passed \(\d+ checks\).*ApproveRequest: activate/s);
+    await expectText(card, /team Sales, 2 people: ana@.*customers: only the rows where region = 'south'Open: id, name/);
+    await expectText(card, /Masked: email, “maria.keller@example.com” reads “ma@…”Hidden: region.*Leak probes passed \(\d+ checks\).*ApproveRequest: activate/s);
     assert.equal(await ui.switcher.inputValue(), "branch");
 
     await press(review(page), "Approve");
-    await ui.toast('Done: {"policy":"sales reads","version":1,"active":true,"approved_by":"administrator"}');
+    await ui.toast("Approved: sales reads");
     await expectText(ui.card("Policies"), /active v1/);
     assert.equal(fragmentOf(page.url()), "");
     assert.deepEqual([await activeVersions(server, branch), await activeVersions(server)], [[1], [null]]);
@@ -48,7 +49,7 @@ consoleTest("impatient clicks on Approve decide nothing else, and the card stays
     await createSalesTeam(server);
     await requestTransform(server, "initial");
     await ui.open(await requestPolicy(server, { name: "sales" }));
-    const card = review(page).getByRole("group");
+    const card = review(page).locator(".card");
     const place = async () => Math.round((await card.boundingBox()).y);
     await card.getByRole("button", { name: "Approve" }).scrollIntoViewIfNeeded();
     const before = await place();
@@ -68,7 +69,7 @@ consoleTest("a pasted link is followed, and its token serves its version alone",
     await approve(server, await requestPolicy(server, { name: "sales" }));
     await ui.open();
     await paste(page, fragmentOf(await requestPolicy(server, { name: "sales", region: "south" })));
-    await expectText(review(page), /active version 1 \(the text changed too\):- .*'north'.*\+ .*'south'/s);
+    await expectText(review(page), /active version 1:customers: rows where region = 'north' → rows where region = 'south'/);
 
     await press(ui.card("Policies"), "sales");
     await expectText(review(page), /^sales · version 1 .*To approve, open the single-use link/s);
@@ -126,7 +127,7 @@ consoleTest("a transform is enabled only as it was read", async ({ ui, server })
     await ui.open();
     await ui.tab("Access policies");
     const card = ui.card("Transforms");
-    await expectText(card, /Requested by owner@example.com.*value\[0\].*"passed": true/s);
+    await expectText(card, /Requested by owner@example.com.*value\[0\].*“Byron” → “B”/s);
 
     await requestTransform(server, "initial", "function transform(value) { return value[1]; }");
     await press(card, "Enable transform");

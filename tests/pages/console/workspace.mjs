@@ -15,6 +15,12 @@ export async function createCustomers(server, options) {
     await server.tool("table_upsert", { table: "customers", key_columns: ["id"], rows }, options);
 }
 
+// Empty tables with a key and an e-mail address.
+export async function createTables(server, ...names) {
+    const columns = [{ name: "id", type: "integer" }, { name: "email" }];
+    for (const name of names) await server.tool("table_define", { name, columns, primary_key: ["id"] });
+}
+
 // Proposes and tests a policy on the table of `createCustomers`, and gives the link for its approval.
 export async function requestPolicy(server, policy, options) {
     const { name, kind = "team", principal = "Sales", region = "north" } = policy;

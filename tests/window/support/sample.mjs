@@ -149,8 +149,8 @@ export const CONNECTORS = [
         auth: "bearer",
         secrets: [{ ...TOKEN, set: true }],
         connections: [
-            connection("Europe", "Europe", { default: true, check: { ok: true } }),
-            connection("US_team", "US team", { check: { ok: false, detail: "HTTP 401" } }),
+            connection("Europe", "Europe", { default: true, state: "works", check: { ok: true } }),
+            connection("US_team", "US team", { state: "refused", check: { ok: false, detail: "HTTP 401" } }),
         ],
         stream_list: [{ name: "deals", table: "crm_deals", enabled: true, every_minutes: 30 }],
     },

@@ -128,6 +128,11 @@ const DATA = {
     "data-empty": { pieces: NO_PIECES, steps: data(), shows: "No backup yet" },
     "data-waiting": { replies: { data_part: never }, steps: data(), shows: "Loading…" },
     "data-failed": { replies: { data_part: failing(DOWN) }, steps: data(), shows: DOWN },
+    "data-stopped": {
+        steps: data((_, host) => (host.state.engine = { available: true, detail: "the core stopped:\n[error] a line" })),
+        shows: "The engine has stopped",
+        online: true,
+    },
     "data-table": { steps: data(opening("table", "crm_deals")), shows: "closed_at", online: true },
     "data-connector": { steps: data(opening("connector", "sales_crm")), shows: "Webhooks" },
     "data-question": { steps: data(opening("question", "revenue")), shows: "EUR" },
@@ -168,7 +173,7 @@ const CONNECTOR_SCENES = {
     },
     "connections": {
         replies: LIVED_IN,
-        steps: connectors(pressing("Sales Crm is connected. Change the connection")),
+        steps: connectors(pressing("Change the connection of Sales Crm")),
         shows: "Used by",
         online: true,
     },

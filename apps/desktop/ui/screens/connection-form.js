@@ -1,6 +1,6 @@
 // The form of the connection sheet: the secrets of one connection, or what to do for a connector that has none.
 
-import { codeName, isShownWhileTyped, labelOf, signInOf, signInText } from "../connections.js";
+import { codeName, isShownWhileTyped, labelOf, madeConnections, signInOf, signInText } from "../connections.js";
 import { fill } from "../dom.js";
 import { busy, byId, el, openAddress, pretty, setShown, setText } from "../frame.js";
 import { listOf } from "../lists.js";
@@ -75,10 +75,12 @@ function secretsOf(connector, row) {
 }
 
 function showSecrets(connector, row) {
+    const isFirst = madeConnections(connector).length === 0;
     const again = row?.needs_review ? " The connector now asks for something else: type this connection again." : "";
     const docs = siteButton(`Where do I find it? (${connector.docs_host})`, connector.docs_host, "quiet link");
     form = { row, fields: secretsOf(connector, row).map(secretField) };
-    labelField.value = row ? labelOf(row) : "";
+    // One account needs no name of its own; a second one is told from it.
+    labelField.value = row ? labelOf(row) : isFirst ? pretty(connector.name) : "";
     showCodeName();
     setText(byId("cxc-lead"), secretsLead(connector, row));
     setText(byId("cxc-type"), `Sign-in: ${signInText(connector.auth)}.${again}`);
@@ -110,6 +112,9 @@ export function showForm(connector, row) {
     setText(byId("cxc-lead"), LEADS.get(connector.needs) ?? "This connector needs no sign-in.");
     if (connector.needs === "session") fill(byId("cxc-fields"), sessionSteps(connector));
 }
+
+// Where the person begins: what the service gave them goes into the first field.
+export const firstField = () => form.fields[0]?.input ?? labelField;
 
 // What was typed, as { connection, label, values }; or { refusal } when something is missing.
 export function typedConnection() {

@@ -1,17 +1,19 @@
 // The side sheet in which a person gives an agent-made connector its connections.
 
-import { connectionState, labelOf, madeConnections, signInText } from "../connections.js";
+import { connectionWords } from "../connection.js";
+import { labelOf, madeConnections, signInText } from "../connections.js";
 import {
     askWorkspace, busy, byId, dotted, el, errorText, onClick, onEnter, pretty, setShown, setText, toast, toastError,
     track,
 } from "../frame.js";
 import { listOf } from "../lists.js";
+import { localTime } from "../text.js";
 import { button, confirmBySecondClick, whileBusy } from "../widgets/buttons.js";
 import { logoTile, mutedLine, stateLine } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";
 import { Sheet } from "../widgets/sheet.js";
 import { agentConnectors, iconOf, loadConnectors } from "./agent-connectors.js";
-import { emptyForm, holdForm, sayInForm, showForm, typedConnection } from "./connection-form.js";
+import { emptyForm, firstField, holdForm, sayInForm, showForm, typedConnection } from "./connection-form.js";
 
 const CONFIRM_MS = 4000;
 const NEEDS = ["secrets", "session", "oauth", "none"];
@@ -43,7 +45,7 @@ function openForm(row) {
     showForm(connector, row);
     if (connector.needs !== "secrets") return sheet.open();
     if (!row) track("connection_add_started");
-    sheet.open(byId("cxc-label"));
+    sheet.open(firstField());
 }
 
 function openList() {
@@ -150,13 +152,19 @@ function rowButtons(row) {
     ];
 }
 
+// What the service said stands beside the state when it did not accept the connection.
+function stateOf(row) {
+    const { text, tone } = connectionWords(row);
+    const reason = tone !== "ok" && row.check?.ok === false && row.check.detail;
+    return stateLine(dotted(text, reason, row.default && "Default"), tone);
+}
+
 function connectionCard({ row }) {
-    const { text, tone } = connectionState(row);
     return el("div", { class: "card connection", "data-connection": row.connection },
         el("b", { text: labelOf(row) }),
         el("code", { class: "muted selectable", text: row.connection }),
         mutedLine(signInText(row.type)),
-        stateLine(text, tone),
+        stateOf(row),
         el("div", { class: "connection-buttons" }, rowButtons(row)));
 }
 
@@ -166,14 +174,22 @@ function describeUse(stream) {
     const labels = named.length ? named.map(labelOfCode) : rowsOf().map(labelOf);
     const when = stream.enabled && stream.every_minutes ? `every ${stream.every_minutes} min` : "on demand";
     const line = dotted(`Flow ${pretty(stream.name)}`, when, labels.join(", ") || "no connection");
-    return { table: pretty(stream.table), line };
+    return { table: pretty(stream.table), line, trouble: troubleOf(stream) };
+}
+
+function troubleOf({ runs }) {
+    const failed = listOf(runs).find((run) => run.why);
+    if (!failed) return null;
+    const reason = failed.unanswered ? "The service did not answer" : failed.why;
+    return dotted(reason, failed.since && `since ${localTime(failed.since)}`);
 }
 
 function usedBy({ uses }) {
     const note = "Your agent sets the synchronisation. Open the table in Data to see it in full.";
     return el("section", { class: "sheet-section" },
         el("h3", { text: "Used by" }),
-        uses.map(({ table, line }) => el("div", null, el("b", { text: table }), mutedLine(line))),
+        uses.map(({ table, line, trouble }) =>
+            el("div", null, el("b", { text: table }), mutedLine(line), trouble && stateLine(trouble, "bad"))),
         el("p", { class: "fine-print", text: note }));
 }
 

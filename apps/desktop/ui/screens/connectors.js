@@ -1,5 +1,6 @@
 // The Connectors page: the connectors that an agent made, the company servers, and the ways to add one.
 
+import { connectorWords } from "../connection.js";
 import { askClaude, byId, el, onClick, onEnter, pretty, setShown, setText, track } from "../frame.js";
 import { spinner } from "../icons.js";
 import { isShown, listen } from "../model.js";
@@ -35,6 +36,9 @@ const PHASES = new Map(Object.entries({
     site_build: "building from what you showed",
 }));
 
+// By the tone of its state, what needs the person comes first.
+const PLACES = ["bad", "warn", "info", "ok"];
+
 const SERVER_ADDRESS = /^(https:\/\/\S+|http:\/\/(127\.0\.0\.1|localhost)[:/]\S*)$/;
 
 const addressField = byId("mcp-url");
@@ -56,16 +60,19 @@ function unfinishedCard({ key: name, label, host, building, picture }) {
     });
 }
 
-function connectButton(name, connected) {
+function connectButton({ key: name, connected, state }) {
     const click = () => openConnectionSheet(name);
     if (!connected) return roundButton({ glyph: "plus", label: `Connect ${pretty(name)}`, click });
+    if (state.tone !== "ok") {
+        return roundButton({ glyph: "pencil", label: `Change the connection of ${pretty(name)}`, click });
+    }
     const label = `${pretty(name)} is connected. Change the connection`;
     const title = "Connected. Change the connection";
     return roundButton({ glyph: "check", hoverGlyph: "pencil", title, label, click });
 }
 
 function connectorCard(item) {
-    const { key: name, version, kind, host, loginHost, connected, building, picture } = item;
+    const { key: name, version, kind, host, loginHost, detached, state, building, picture } = item;
     if (building && !version) return unfinishedCard(item);
     const reads = kind === "site" ? "Reads a website with your browser session" : "Reads an API";
     return card({
@@ -74,21 +81,24 @@ function connectorCard(item) {
         title: pretty(name),
         lines: [
             mutedLine(host || loginHost || reads),
-            connected ? stateLine("Connected", "ok") : stateLine("Waiting for connection", "warn"),
+            stateLine(state.text, state.tone),
             building && stateLine("Claude is also working on this connector", "wait"),
         ],
-        action: connectButton(name, connected),
+        action: !detached && connectButton(item),
     });
 }
 
 function describe(connector) {
-    const { name, label, version, kind, host, login_host: loginHost, building } = connector;
+    const { name, label, version, kind, host, login_host: loginHost, building, detached } = connector;
     const connected = Boolean(connector.connected);
-    return { key: name, label, version, kind, host, loginHost, connected, building, picture: iconOf(connector) };
+    const state = connectorWords(connector);
+    const picture = iconOf(connector);
+    return { key: name, label, version, kind, host, loginHost, connected, detached, state, building, picture };
 }
 
 function drawConnectors() {
-    const items = agentConnectors().map(describe).sort((one, other) => one.connected - other.connected);
+    const place = ({ detached, state }) => (detached ? PLACES.length : PLACES.indexOf(state.tone));
+    const items = agentConnectors().map(describe).sort((one, other) => place(one) - place(other));
     setShown(byId("cx-mine-wrap"), items.length > 0);
     draw(byId("cx-mine"), items, connectorCard);
 }

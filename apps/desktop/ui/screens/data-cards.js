@@ -40,6 +40,7 @@ export function describeConnector(connector, tables, isListed) {
     });
     return {
         ...describeObject("connector", connector),
+        verb: connector.detached ? "Filled" : "Fills",
         streams: listOf(connector.streams).map(describeStream),
         tables: tables.map((table) => describeObject("table", table)),
     };
@@ -70,9 +71,9 @@ function streamRow({ name, target, tone, tooltip, table }) {
 }
 
 export function connectorCard(item) {
-    const { key: name, streams, tables } = item;
+    const { key: name, verb, streams, tables } = item;
     const fills = tables.length > 0 && el("div", { class: "gcard-fills" },
-        el("p", { class: "eyebrow", text: `Fills ${counted(tables.length, "table")}` }),
+        el("p", { class: "eyebrow", text: `${verb} ${counted(tables.length, "table")}` }),
         el("div", { class: "data-grid" }, tables.map(objectCard)));
     const card = el("div", { class: "gcard", "data-kind": "connector", "data-name": name },
         el("button", { type: "button", class: "gcard-head" }, headOf(item)),

@@ -35,12 +35,15 @@ function askPiece({ part, table, life, onData }) {
     return swr({ cache: dataCache, key, life, load, onData, inflight: held.inflight });
 }
 
+// An empty list is what changes next, as soon as an agent builds something. So it is asked for again each time.
+const lifeOf = (part) => (held.pieces[part]?.[part]?.length === 0 ? 0 : LIFE[part]);
+
 async function loadPart(part, forced) {
     function onData(value) {
         held.pieces[part] = value ?? {};
         redrawSoon();
     }
-    const { error } = await answers.hold(askPiece({ part, life: forced ? 0 : LIFE[part], onData }));
+    const { error } = await answers.hold(askPiece({ part, life: forced ? 0 : lifeOf(part), onData }));
     // What was kept is shown, but it is old.
     if (error) throw error;
 }

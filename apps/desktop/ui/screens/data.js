@@ -173,6 +173,8 @@ onClick("b-backup", act(backUp, "backup_now"));
 listen("data", renderData);
 listen("leave", () => sections.forEach((section) => (section.isWhole = false)));
 listen("retry", () => isShown("data") && loadData({ forced: true }));
+// An agent may be building while the person looks on.
+listen("polled", () => isShown("data") && loadData());
 listen("page", () => {
     if (!isShown("data")) return;
     if (!wasOpened) track("data_page_opened");

@@ -1,20 +1,27 @@
 // The one warning above every page: why what it shows may be missing or old. The pages ask again by themselves.
 
-import { engineLine } from "../account.js";
+import { askState } from "../account.js";
 import { byId, errorText, setShown, setText } from "../frame.js";
 import { announce, current, listen } from "../model.js";
 
 const failures = new Map();  // what a page asked for -> why there was no answer
 
-function reason() {
+// The engine's last words are for Settings: here a person reads what is wrong, and the button beside it mends it.
+function engineTrouble({ available, detail }) {
+    if (!available) return "The engine is missing from this build.";
+    return detail ? "The engine has stopped. Until it runs again, nothing new is read or saved." : "Starting…";
+}
+
+function warning() {
     const { engine, unanswered } = current.reply ?? {};
-    if (engine && !engine.running) return engineLine();
-    return unanswered ?? [...failures.values()][0] ?? "";
+    if (engine && !engine.running) return engineTrouble(engine);
+    const reason = unanswered ?? [...failures.values()][0];
+    return reason ? `What you see may be missing or old: ${reason}` : "";
 }
 
 function drawWarning() {
-    const text = reason();
-    setText(byId("trouble-text"), text && `What you see may be missing or old: ${text}`);
+    const text = warning();
+    setText(byId("trouble-text"), text);
     setShown(byId("trouble"), text !== "");
 }
 
@@ -26,6 +33,8 @@ export async function answerOrWarning(subject, promise) {
         return answer;
     } catch (error) {
         failures.set(subject, errorText(error));
+        // The engine may have stopped since the last poll, which then is the reason.
+        await askState();
         return null;
     } finally {
         drawWarning();

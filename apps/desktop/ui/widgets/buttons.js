@@ -3,6 +3,7 @@
 import { el } from "../dom.js";
 import { icon } from "../icons.js";
 import { returnFocus } from "../redraw.js";
+import { endFailure } from "../toast.js";
 
 const running = new Map();  // button -> the token of the work that it waits for
 const switchedOff = new WeakSet();
@@ -41,6 +42,7 @@ export async function whileBusy(control, work) {
     const hadFocus = document.activeElement === control;
     running.set(control, token);
     update(control);
+    endFailure();
     try {
         await work();
     } finally {

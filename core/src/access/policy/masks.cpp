@@ -109,18 +109,18 @@ db::Value nothing(std::string_view, std::int64_t) { return nullptr; }
 bool never(std::string_view, std::int64_t) { return false; }
 
 constexpr std::array kBuiltinMasks = {
-    BuiltinMask{"first_name_only", 0, 0, 0, "the first word of the value (up to the first space)", first_name,
-                is_one_word},
-    BuiltinMask{"initial", 0, 0, 0, "the first letter and a dot (\"Martin\" -> \"M.\")", initial, is_initial},
+    BuiltinMask{"first_name_only", 0, 0, 0, "the first word of the value (up to the first space)", "Maria Keller",
+                first_name, is_one_word},
+    BuiltinMask{"initial", 0, 0, 0, "the first letter and a dot (\"Martin\" -> \"M.\")", "Martin", initial, is_initial},
     BuiltinMask{"email_prefix", 1, 1, 10,
                 "the first n characters (1 to 10) of the part before the @, then \"@…\"; never the domain",
-                email_prefix, is_email_prefix},
-    BuiltinMask{"phone_last", 1, 1, 4, "the last n digits (1 to 4) after an ellipsis; never the others", last_digits,
-                are_last_digits},
-    BuiltinMask{"year_only", 0, 0, 0, "the four-digit year of a date, nothing else", year, is_year},
-    BuiltinMask{"bucket", 1, 1, kMax, "a number rounded down to a multiple of n (n >= 1)", bucket, is_bucket},
-    BuiltinMask{"redact_known", 0, 0, 0, "stub: NULL until the identity vault exists", nothing, never},
-    BuiltinMask{"pseudonym", 0, 0, 0, "stub: NULL until the identity vault exists", nothing, never},
+                "maria.keller@example.com", email_prefix, is_email_prefix},
+    BuiltinMask{"phone_last", 1, 1, 4, "the last n digits (1 to 4) after an ellipsis; never the others",
+                "+49 30 1234567", last_digits, are_last_digits},
+    BuiltinMask{"year_only", 0, 0, 0, "the four-digit year of a date, nothing else", "2026-03-04", year, is_year},
+    BuiltinMask{"bucket", 1, 1, kMax, "a number rounded down to a multiple of n (n >= 1)", "1234", bucket, is_bucket},
+    BuiltinMask{"redact_known", 0, 0, 0, "stub: NULL until the identity vault exists", "Maria", nothing, never},
+    BuiltinMask{"pseudonym", 0, 0, 0, "stub: NULL until the identity vault exists", "Maria", nothing, never},
 };
 
 std::int64_t first_argument(const Mask& mask) { return mask.arguments.empty() ? 0 : mask.arguments.front(); }

@@ -30,6 +30,7 @@ struct BuiltinMask {
     std::int64_t lowest;  // of the argument
     std::int64_t highest;
     std::string_view reveals;  // at most
+    std::string_view example;  // of a value, which shows a person what the mask leaves
     // The value as text, and the argument: 0 when there is none.
     db::Value (*apply)(std::string_view text, std::int64_t n);
     // Whether the mask can have made this text.

@@ -10,6 +10,7 @@
 #include "connections/schedules.h"
 #include "definitions/whole_sight.h"
 #include "outbox/resolutions.h"
+#include "sign_in/sessions.h"
 
 namespace tavro {
 
@@ -18,9 +19,9 @@ namespace {
 constexpr std::size_t kLongestSecret = 4000;
 constexpr std::size_t kLongestLabel = 60;
 
-const std::string kLiftRefusal =
-    "UPDATE _tavro_connections SET sign_in_refusal=NULL, checked_at=NULL, check_ok=NULL, check_detail=NULL "
-    "WHERE connector=? AND (sign_in_refusal IS NOT NULL OR check_ok=0) ";
+const std::string kForgetCheck =
+    "UPDATE _tavro_connections SET sign_in_refusal=NULL, checked_at=NULL, check_ok=NULL, check_detail=NULL, "
+    "check_refused=NULL WHERE connector=? ";
 
 void audit(const Caller& caller, std::string_view action, std::string_view connector, std::string_view connection) {
     record_audit(caller.store, caller.person.email, action, "ok", fmt::format("{}/{}", connector, connection));
@@ -85,12 +86,29 @@ std::string save_label(db::Connection& db, const Connector& connector, const std
     return code;
 }
 
-void record_check(db::Connection& db, const ConnectionSnapshot& checked, bool ok, std::string_view detail) {
+void record_check(db::Connection& db, const ConnectionSnapshot& checked, CheckOutcome outcome,
+                  std::string_view detail) {
     ensure_row(db, checked.connector, checked.connection);
     db.run(
-        "UPDATE _tavro_connections SET checked_at=datetime('now'), check_ok=?, check_detail=? "
+        "UPDATE _tavro_connections SET checked_at=datetime('now'), check_ok=?, check_refused=?, check_detail=? "
         "WHERE connector=? AND connection=?",
-        ok, detail, checked.connector.name, checked.connection);
+        outcome == CheckOutcome::accepted, outcome == CheckOutcome::refused, detail, checked.connector.name,
+        checked.connection);
+}
+
+void forget_check(db::Connection& db, std::string_view connector, std::string_view connection) {
+    db.run(kForgetCheck + "AND connection=?", connector, connection);
+    hasten_outbox_entries(db, connector, connection);
+}
+
+// A browser shares its session again whenever a cookie changes, which mends nothing that works.
+bool is_working_session(db::Connection& db, const Connector& connector, std::string_view connection) {
+    return uses_session(connector.spec) &&
+           holds_session(connector.spec, connection_secrets(db, connector.name, connection)) &&
+           db.count(
+               "SELECT count(*) FROM _tavro_connections WHERE connector=? AND connection=? "
+               "AND (sign_in_refusal IS NOT NULL OR check_ok=0)",
+               connector.name, connection) == 0;
 }
 
 // Absent when no connection is stored.
@@ -139,7 +157,7 @@ ConnectorSecrets save_entered_secrets(db::Connection& db, const Connector& conne
         ensure_connection(db, connector, connection);
         db.run("UPDATE _tavro_connections SET auth_kind=? WHERE connector=? AND connection=?", auth_kind(connector),
                connector.name, connection);
-        sign_in_renewed(db, connector.name, connection);
+        if (!is_working_session(db, connector, connection)) sign_in_renewed(db, connector.name, connection);
     }
     return connection_secrets_merge(db, connector.name, connection, secrets);
 }
@@ -205,20 +223,21 @@ Json connection_set_default(const Caller& caller, std::string_view connector, st
     return {{"connector", connector}, {"default", connection}};
 }
 
-void record_connection_check(Store& store, const ConnectionSnapshot& checked, bool ok, std::string_view detail) {
+void record_connection_check(Store& store, const ConnectionSnapshot& checked, CheckOutcome outcome,
+                             std::string_view detail) {
     with_writer(store, "system", [&](db::Connection& db) {
-        if (still_current(db, checked)) record_check(db, checked, ok, detail);
+        if (still_current(db, checked)) record_check(db, checked, outcome, detail);
     });
 }
 
 void record_connection_works(Store& store, const ConnectionSnapshot& proven) {
-    const auto failed = [&](db::Connection& db) {
-        return db.count("SELECT count(*) FROM _tavro_connections WHERE connector=? AND connection=? AND check_ok=0",
-                        proven.connector.name, proven.connection) > 0;
-    };
-    if (!failed(*store_reader(store))) return;
+    const auto& connector = proven.connector.name;
+    // A connector without any sign-in has nothing that could be accepted.
+    if (proven.secrets.empty() || is_accepted_connection(*store_reader(store), connector, proven.connection)) return;
     with_writer(store, "system", [&](db::Connection& db) {
-        if (still_current(db, proven)) sign_in_renewed(db, proven.connector.name, proven.connection);
+        if (!still_current(db, proven)) return;
+        forget_check(db, connector, proven.connection);
+        record_check(db, proven, CheckOutcome::accepted, "accepted");
     });
 }
 
@@ -230,15 +249,15 @@ void record_sign_in_refusal(Store& store, const ConnectionSnapshot& refused, std
             return sign_in_basis(now) == sign_in_basis(refused);
         };
         if (!still_current(db, refused) || !is_same_sign_in()) return;
-        record_check(db, refused, /*ok=*/false, text);
+        record_check(db, refused, CheckOutcome::refused, text);
         db.run("UPDATE _tavro_connections SET sign_in_refusal=?, definition_mends=? WHERE connector=? AND connection=?",
                text, mended_by == MendedBy::definition, refused.connector.name, refused.connection);
     });
 }
 
 void sign_in_renewed(db::Connection& db, std::string_view connector, std::string_view connection) {
-    db.run(kLiftRefusal + "AND connection=?", connector, connection);
-    hasten_outbox_entries(db, connector, connection);
+    forget_check(db, connector, connection);
+    resume_schedules_of_connection(db, connector, connection);
 }
 
 void record_sign_in_renewal(const Caller& caller, std::string_view connector, std::string_view connection) {
@@ -249,7 +268,7 @@ void record_sign_in_renewal(const Caller& caller, std::string_view connector, st
 }
 
 void sign_in_redefined(db::Connection& db, std::string_view connector) {
-    db.run(kLiftRefusal + "AND sign_in_refusal IS NOT NULL AND definition_mends", connector);
+    db.run(kForgetCheck + "AND sign_in_refusal IS NOT NULL AND definition_mends", connector);
     hasten_outbox_entries(db, connector);
 }
 

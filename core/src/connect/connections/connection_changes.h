@@ -48,14 +48,19 @@ ConnectorSecrets save_entered_secrets(db::Connection& db, const Connector& conne
 // definition too.
 enum class MendedBy { person, new_secrets, definition };
 
+// What the provider said of a connection's secrets. It failed when it said nothing of them.
+enum class CheckOutcome { accepted, refused, failed };
+
 // These three store nothing when their snapshot is no longer current. A refusal is a failed check too, and what works
 // after a failed check ends that.
-void record_connection_check(Store& store, const ConnectionSnapshot& checked, bool ok, std::string_view detail);
+void record_connection_check(Store& store, const ConnectionSnapshot& checked, CheckOutcome outcome,
+                             std::string_view detail);
 void record_connection_works(Store& store, const ConnectionSnapshot& proven);
 void record_sign_in_refusal(Store& store, const ConnectionSnapshot& refused, std::string_view text, MendedBy mended_by);
 
-// A person has renewed the sign-in: the connection may sign in again after a refusal, and what waits in the outbox for
-// that is sent at once. The one with a caller is for an account that was mended at the provider.
+// A person has renewed the sign-in: the connection may sign in again after a refusal, and what waits for that is done
+// at once, the changes in the outbox and the runs of its schedules. The one with a caller is for an account that was
+// mended at the provider.
 void sign_in_renewed(db::Connection& db, std::string_view connector, std::string_view connection);
 void record_sign_in_renewal(const Caller& caller, std::string_view connector, std::string_view connection);
 // The same for all connections of a connector whose `auth` was changed. An agent may do that, so the refusals that need

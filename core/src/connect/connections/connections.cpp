@@ -14,14 +14,16 @@ namespace tavro {
 std::vector<StoredConnection> stored_connections(db::Connection& db, std::string_view connector) {
     std::vector<StoredConnection> connections;
     for (auto& row : db.query(
-             "SELECT connection, label, is_default, auth_kind, checked_at, check_ok, check_detail, sign_in_refusal "
-             "FROM _tavro_connections WHERE connector=?1 "
-             "UNION ALL SELECT connection, connection, 0, NULL, NULL, NULL, NULL, NULL FROM _tavro_connector_secrets "
+             "SELECT connection, label, is_default, auth_kind, checked_at, check_ok, check_detail, sign_in_refusal, "
+             "check_refused FROM _tavro_connections WHERE connector=?1 "
+             "UNION ALL SELECT connection, connection, 0, NULL, NULL, NULL, NULL, NULL, NULL "
+             "FROM _tavro_connector_secrets "
              "WHERE connector=?1 AND connection NOT IN (SELECT connection FROM _tavro_connections WHERE connector=?1) "
              "ORDER BY 1",
              connector)) {
         connections.push_back({row.text(0), row.text(1), row.integer(2) != 0, row.maybe_text(3)});
-        if (!row.is_null(4)) connections.back().last_check = {row.text(4), row.integer(5) != 0, row.text(6)};
+        if (!row.is_null(4))
+            connections.back().last_check = {row.text(4), row.integer(5) != 0, row.text(6), row.integer(8) != 0};
         connections.back().sign_in_refusal = row.maybe_text(7);
     }
     return connections;
@@ -37,6 +39,11 @@ std::vector<std::string> connection_codes(db::Connection& db, std::string_view c
     std::vector<std::string> codes;
     for (auto& connection : connections_of(db, connector)) codes.push_back(std::move(connection.code));
     return codes;
+}
+
+bool is_accepted_connection(db::Connection& db, std::string_view connector, std::string_view connection) {
+    return db.count("SELECT count(*) FROM _tavro_connections WHERE connector=? AND connection=? AND check_ok=1",
+                    connector, connection) > 0;
 }
 
 std::optional<std::string> sign_in_refusal(db::Connection& db, std::string_view connector,

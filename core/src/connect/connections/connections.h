@@ -18,6 +18,7 @@ struct ConnectionCheck {
     std::string at;
     bool ok;
     std::string detail;
+    bool refused;  // the provider does not accept the secrets; any other failure says nothing of them
 };
 
 struct StoredConnection {
@@ -35,6 +36,9 @@ std::vector<StoredConnection> stored_connections(db::Connection& db, std::string
 // By code. Just "default" when none is stored.
 std::vector<StoredConnection> connections_of(db::Connection& db, std::string_view connector);
 std::vector<std::string> connection_codes(db::Connection& db, std::string_view connector);
+
+// Whether the provider has accepted the connection's secrets since they were entered.
+bool is_accepted_connection(db::Connection& db, std::string_view connector, std::string_view connection);
 
 // What a person has to do after the provider refused the connection's sign-in. While it stands, nothing signs in.
 std::optional<std::string> sign_in_refusal(db::Connection& db, std::string_view connector, std::string_view connection);

@@ -117,11 +117,11 @@ std::vector<std::string> reset_stream_schedules(db::Connection& db, std::string_
             "INSERT INTO _tavro_connector_schedule(connector,stream,enabled,every_minutes,pause,paused_reason) "
             "VALUES(?1,?2,0,?3,?4,?5) ON CONFLICT(connector,stream) DO UPDATE SET enabled=0, "
             "every_minutes=coalesce(?3, every_minutes), "
-            "pause=CASE WHEN enabled=1 THEN ?6 WHEN paused_reason IS NULL THEN ?4 ELSE pause END, "
-            "paused_reason=iif(enabled=1, ?7, coalesce(paused_reason, ?5)) "
-            "WHERE enabled=1 OR every_minutes IS NOT ?3",
+            "pause=CASE WHEN enabled=1 OR pause=?8 THEN ?6 WHEN paused_reason IS NULL THEN ?4 ELSE pause END, "
+            "paused_reason=iif(enabled=1 OR pause=?8, ?7, coalesce(paused_reason, ?5)) "
+            "WHERE enabled=1 OR pause=?8 OR every_minutes IS NOT ?3",
             connector, stream.name, stream.schedule.every_minutes, kNew.name, kNew.reason, kChanged.name,
-            kChanged.reason);
+            kChanged.reason, kRefusedRun);
     }
     std::ranges::sort(paused);
     return paused;
@@ -258,6 +258,18 @@ void end_schedules_of_connection(db::Connection& db, std::string_view connector,
         db.run("UPDATE _tavro_connector_schedule SET connections=? WHERE connector=? AND stream=?",
                text_list_json(codes), connector, stream);
         if (codes.empty()) stop_schedule(db, connector, stream, kNoConnectionLeft);
+    }
+}
+
+void resume_schedules_of_connection(db::Connection& db, std::string_view connector, std::string_view connection) {
+    for (const auto& stream :
+         db.texts("SELECT stream FROM _tavro_connector_schedule WHERE connector=? AND (enabled=1 OR pause=?)",
+                  connector, kRefusedRun)) {
+        if (!contains(scheduled_connections(db, connector, stream), connection)) continue;
+        db.run(
+            "UPDATE _tavro_connector_schedule SET enabled=1, next_run=datetime('now'), unfinished=0, pause=NULL, "
+            "paused_reason=NULL WHERE connector=? AND stream=?",
+            connector, stream);
     }
 }
 

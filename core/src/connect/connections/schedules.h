@@ -60,6 +60,10 @@ ScheduleConnectionOptions schedule_connection_options(db::Connection& db, std::s
 // left with none.
 void end_schedules_of_connection(db::Connection& db, std::string_view connector, std::string_view connection);
 
+// For the transaction in which a person renews the sign-in of a connection: the schedules that run with it are due at
+// once, also those that went off because it was refused. A person has enabled them for this version.
+void resume_schedules_of_connection(db::Connection& db, std::string_view connector, std::string_view connection);
+
 // Why schedules went off that nobody switched off: "<connector>.<stream>: <reason>".
 std::vector<std::string> schedules_stopped(db::Connection& db, const VisibleStreams& visible);
 

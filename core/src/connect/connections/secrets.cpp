@@ -56,7 +56,8 @@ void forget_connector_secrets(db::Connection& db, std::string_view connector) {
         connector);
     db.run("DELETE FROM _tavro_connector_secrets WHERE connector=?", connector);
     db.run(
-        "UPDATE _tavro_connections SET checked_at=NULL, check_ok=NULL, check_detail=NULL, sign_in_refusal=NULL "
+        "UPDATE _tavro_connections SET checked_at=NULL, check_ok=NULL, check_detail=NULL, check_refused=NULL, "
+        "sign_in_refusal=NULL "
         "WHERE connector=?",
         connector);
     db.run("DELETE FROM _tavro_oauth_states WHERE connector=?", connector);

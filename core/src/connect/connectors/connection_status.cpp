@@ -4,8 +4,10 @@
 
 #include "base/json.h"
 #include "connections/connections.h"
+#include "connections/last_runs.h"
 #include "connections/schedules.h"
 #include "connections/secrets.h"
+#include "connectors/owned_tables.h"
 #include "definitions/addresses.h"
 #include "definitions/visible_streams.h"
 #include "hub/browser_hub.h"
@@ -32,6 +34,16 @@ class Reading {
     Reader reader_{store_};
     const db::Transaction one_moment_{*reader_};
 };
+
+// Whether the connection works, as people are told. Only an answer of the provider says that it does.
+std::string_view state_word(const ConnectorSpec& spec, const StoredConnection& connection, bool connected) {
+    const auto& check = connection.last_check;
+    if (connection.auth_kind && connection.auth_kind != spec.auth.kind.value_or("")) return "outdated";
+    if (connection.sign_in_refusal || (check && check->refused)) return "refused";
+    if (!connected) return "missing";
+    if (!check) return "untried";
+    return check->ok ? "works" : "failed";
+}
 
 // `check_name` is the name of the member that holds the last check.
 Json connection_entry(const ConnectorSpec& spec, const StoredConnection& connection, const ConnectorSecrets& secrets,
@@ -78,6 +90,7 @@ OverviewConnections overview_connections(Reading& reading, const Connector& conn
         const bool connected = reading.connected(connector, connection, secrets);
         const bool is_default = &connection == &default_among(connections);
         Json entry = connection_entry(connector.spec, connection, secrets, is_default, connected, "check");
+        entry["state"] = state_word(connector.spec, connection, connected);
         entry["secrets"] = declared_secrets(connector.spec, secrets);
         if (is_default) overview.default_secrets = entry["secrets"];
         overview.any_connected |= connected;
@@ -93,12 +106,15 @@ Json overview_stream(db::Connection& db, const StreamSpec& stream) {
                   {"every_minutes", or_null(stream.schedule.every_minutes)},
                   {"enabled", false},
                   {"paused_reason", nullptr},
+                  {"next_run", nullptr},
                   {"connections", nullptr},
-                  {"connection_in_key", stream.connection_in_key}};
-    for (auto& row :
-         db.query("SELECT enabled, connections FROM _tavro_connector_schedule WHERE connector=? AND stream=?",
-                  stream.connector, stream.name)) {
+                  {"connection_in_key", stream.connection_in_key},
+                  {"runs", last_runs(db, stream.connector, stream.name)}};
+    for (auto& row : db.query("SELECT enabled, connections, next_run FROM _tavro_connector_schedule "
+                              "WHERE connector=? AND stream=?",
+                              stream.connector, stream.name)) {
         entry["enabled"] = row.integer(0) == 1;
+        if (row.integer(0) == 1) entry["next_run"] = row.json(2);
         if (row.integer(0) == 0) entry["paused_reason"] = paused_reason(db, stream);
         if (const auto codes = text_list(parse_json(row.view(1)).value_or(nullptr))) entry["connections"] = *codes;
     }
@@ -119,21 +135,23 @@ Json overview_entry(Reading& reading, const Connector& connector, const VisibleS
     for (const auto& stream : spec.streams)
         if (visible.shows(connector.name, stream.name)) streams.push_back(overview_stream(reading.db(), stream));
     const auto count = streams.size();
-    return {{"name", connector.name},
-            {"version", connector.version},
-            {"kind", is_mcp_connector(spec) ? "mcp" : "api"},
-            {"auth", auth.kind.value_or("")},
-            {"needs", what_a_person_gives(spec)},
-            {"connected", connections.any_connected},
-            {"host", or_null(provider_host(spec))},
-            {"docs_host", or_null(host_of(spec.docs_url.value_or("")))},
-            {"login_host", or_null(host_of(auth.authorize_url.empty() ? auth.login_url : auth.authorize_url))},
-            {"secrets", std::move(connections.default_secrets)},
-            {"connections", std::move(connections.entries)},
-            {"has_secrets", connections.any_secret},
-            {"stream_list", std::move(streams)},
-            {"description", connector.description},
-            {"streams", count}};
+    Json entry = {{"name", connector.name},
+                  {"version", connector.version},
+                  {"kind", is_mcp_connector(spec) ? "mcp" : "api"},
+                  {"auth", auth.kind.value_or("")},
+                  {"needs", what_a_person_gives(spec)},
+                  {"connected", connections.any_connected},
+                  {"host", or_null(provider_host(spec))},
+                  {"docs_host", or_null(host_of(spec.docs_url.value_or("")))},
+                  {"login_host", or_null(host_of(auth.authorize_url.empty() ? auth.login_url : auth.authorize_url))},
+                  {"secrets", std::move(connections.default_secrets)},
+                  {"connections", std::move(connections.entries)},
+                  {"has_secrets", connections.any_secret},
+                  {"stream_list", std::move(streams)},
+                  {"description", connector.description},
+                  {"streams", count}};
+    if (is_detached(reading.db(), spec)) entry["detached"] = true;
+    return entry;
 }
 
 struct SignInStatus {
@@ -224,10 +242,8 @@ Json connectors_overview(TokenCache& tokens, const Caller& caller) {
     const VisibleStreams visible(caller);
     Reading reading(tokens, caller.store);
     Json entries = Json::array();
-    for (const auto& connector : all_connectors(reading.db())) {
-        if (entries.size() == kMostInOverview) break;
+    for (const auto& connector : all_connectors(reading.db()))
         entries.push_back(overview_entry(reading, connector, visible));
-    }
     return {{"connectors", std::move(entries)}};
 }
 

@@ -24,10 +24,8 @@ Json connection_list(TokenCache& tokens, const Caller& caller, const std::option
 // missing.
 Json declared_secrets(const ConnectorSpec& spec, const ConnectorSecrets& stored);
 
-inline constexpr std::size_t kMostInOverview = 100;
-
-// For the console and the desktop window: the first connectors by name, with their secrets, connections and the
-// schedules of those streams that the caller sees whole. Needs `read`.
+// For the console and the desktop window: the connectors by name, with their secrets, connections and, of those streams
+// that the caller sees whole, the schedules and last runs. Needs `read`.
 Json connectors_overview(TokenCache& tokens, const Caller& caller);
 
 }  // namespace tavro

@@ -169,6 +169,10 @@ bool is_detached(db::Connection& db, const ConnectorSpec& spec) {
     });
 }
 
+std::string detached_sentence(std::string_view connector) {
+    return fmt::format("'{}' is detached, and takes no changes until `connector_define` attaches it again", connector);
+}
+
 void archive_stream_table(db::Connection& db, const Sight& sight, const StreamSpec& stream) {
     set_table_owner(db, sight, stream.target_table, stream.archive_owner(), Seal::archive);
 }

@@ -26,6 +26,8 @@ Json release_dropped_streams(db::Connection& db, const Sight& sight, std::span<c
 
 // Whether a detach has taken the connector out of service: it has streams, and none of them has a table to write.
 bool is_detached(db::Connection& db, const ConnectorSpec& spec);
+// Why nothing is written back through it, and what helps.
+std::string detached_sentence(std::string_view connector);
 
 // Makes the stream's table a sealed archive that nobody writes.
 void archive_stream_table(db::Connection& db, const Sight& sight, const StreamSpec& stream);

@@ -60,7 +60,7 @@ std::optional<fs::path> companion_extension_install(const CompanionFolders& fold
         const auto source = folders.source ? folders.source : companion_source(platform::program_path());
         return source ? std::optional(install(*source, folders.target)) : std::nullopt;
     } catch (const fs::filesystem_error& error) {
-        spdlog::debug("the companion extension is not copied: {}", error.what());
+        spdlog::warn("the companion extension is not copied: {}", error.what());
         return std::nullopt;
     }
 }

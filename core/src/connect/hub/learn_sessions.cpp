@@ -64,10 +64,9 @@ LearnSession LearnSessions::wait_for_news(const std::string& person, const std::
                                           const std::stop_token& cancel) {
     const auto deadline = steady_clock::now() + waits_.longest;
     std::unique_lock lock(mutex_);
-    const auto gestures_before = required(person, id).recording.gestures.size();
     while (required(person, id).in_progress() && !cancel.stop_requested()) {
         const auto changed_at = required(person, id).changed_at;
-        const bool has_news = required(person, id).recording.gestures.size() > gestures_before;
+        const bool has_news = required(person, id).recording.gestures.size() > required(person, id).seen;
         const auto until = has_news ? std::min(deadline, changed_at + waits_.settling) : deadline;
         if (steady_clock::now() >= until) break;
         changed_.wait_until(lock, cancel, until, [&] { return required(person, id).changed_at != changed_at; });

@@ -59,8 +59,8 @@ class LearnSessions {
     LearnSession learn_session_get(const std::string& person, const std::string& id);
     std::size_t count(const std::string& person);
 
-    // The session once it is no longer in progress, or has new gestures and then stayed unchanged for the settling
-    // time. After the longest wait, and when the flag is raised, it is given as it is.
+    // The session once it is no longer in progress, or has gestures that the agent was not shown and then stayed
+    // unchanged for the settling time. After the longest wait, and when the flag is raised, it is given as it is.
     LearnSession wait_for_news(const std::string& person, const std::string& id, const std::stop_token& cancel);
 
     // The edit runs under the lock, and must throw before it changes anything.

@@ -18,10 +18,9 @@ namespace {
 constexpr std::size_t kLongestAccount = 100;
 
 struct Outcome {
-    std::optional<bool> ok;  // absent when there is nothing to check with
+    std::optional<CheckOutcome> verdict;  // absent when there is nothing to check with
     std::string detail;
     Json account = nullptr;
-    bool credentials_refused = false;
 };
 
 bool is_accepted(const AuthCheckSpec& check, int status) {
@@ -36,13 +35,12 @@ Json account_in(const Json& answer, const AuthCheckSpec& check) {
 }
 
 Outcome accepted(int status, Json account = nullptr) {
-    return {true, fmt::format("accepted (HTTP {})", status), std::move(account)};
+    return {CheckOutcome::accepted, fmt::format("accepted (HTTP {})", status), std::move(account)};
 }
 
 Outcome refused(int status) {
-    return {.ok = false,
-            .detail = fmt::format("refused by the service (HTTP {})", status),
-            .credentials_refused = status == 401 || status == 403};
+    return {status == 401 || status == 403 ? CheckOutcome::refused : CheckOutcome::failed,
+            fmt::format("refused by the service (HTTP {})", status)};
 }
 
 Outcome ask_web_api(ProviderCallContext& context) {
@@ -52,7 +50,7 @@ Outcome ask_web_api(ProviderCallContext& context) {
     auto account = account_in(answer.json(), check);
     // Some services refuse with status 200, and say so in the answer.
     if (account.is_null() && check.account_path)
-        return {false, fmt::format("HTTP {}, but nothing at auth_check.account_path", answer.status)};
+        return {CheckOutcome::failed, fmt::format("HTTP {}, but nothing at auth_check.account_path", answer.status)};
     return accepted(answer.status, std::move(account));
 }
 
@@ -75,18 +73,18 @@ Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapsh
         const auto context = connection_call_context(providers, store, snapshot, cancel);
         return is_mcp ? ask_mcp_server(*context) : ask_web_api(*context);
     } catch (const SignInRefused& refusal) {
-        return {.ok = false, .detail = refusal.what(), .credentials_refused = true};
+        return {CheckOutcome::refused, refusal.what()};
     } catch (const Error& error) {
         // A stop of the server says nothing about the connection.
         if (cancel.stop_requested()) throw;
-        return {false, fmt::format("could not check: {}", error.what())};
+        return {CheckOutcome::failed, fmt::format("could not check: {}", error.what())};
     }
 }
 
 Outcome recorded_check(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
     if (!snapshot.exists) throw Error(no_connection_text(snapshot.connector.name, snapshot.connection));
     auto outcome = check_outcome(providers, store, snapshot, std::move(cancel));
-    if (outcome.ok) record_connection_check(store, snapshot, *outcome.ok, outcome.detail);
+    if (outcome.verdict) record_connection_check(store, snapshot, *outcome.verdict, outcome.detail);
     return outcome;
 }
 
@@ -94,15 +92,15 @@ Outcome recorded_check(Providers& providers, Store& store, const ConnectionSnaps
 
 bool connection_is_refused(Providers& providers, Store& store, const ConnectionSnapshot& snapshot,
                            std::stop_token cancel) {
-    return recorded_check(providers, store, snapshot, std::move(cancel)).credentials_refused;
+    return recorded_check(providers, store, snapshot, std::move(cancel)).verdict == CheckOutcome::refused;
 }
 
 Json check_sign_in(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
     const auto outcome = recorded_check(providers, store, snapshot, std::move(cancel));
     return {{"connector", snapshot.connector.name},
             {"connection", snapshot.connection},
-            {"checked", outcome.ok.has_value()},
-            {"ok", outcome.ok ? Json(*outcome.ok) : Json()},
+            {"checked", outcome.verdict.has_value()},
+            {"ok", outcome.verdict ? Json(*outcome.verdict == CheckOutcome::accepted) : Json()},
             {"detail", outcome.detail},
             {"account", outcome.account}};
 }

@@ -137,6 +137,13 @@ Json cleaned_content(const Json& content, const SecretMask& mask) {
     return items;
 }
 
+// Code that reads records could take an answer without any result for an empty list, and all its rows for deleted.
+void require_result(const Json& result, std::string_view tool) {
+    if (member(result, "content").is_array() || member(result, "structuredContent").is_structured()) return;
+    throw Error(
+        fmt::format("the server's answer to the tool '{}' holds no result", first_chars(tool, kLongestToolName)));
+}
+
 // A text is parsed before it is cut, or a long page of records would count as none.
 Json take_structured(Json& result) {
     if (member(result, "structuredContent").is_structured()) return std::move(result["structuredContent"]);
@@ -176,6 +183,7 @@ Json connector_mcp_list(ProviderCallContext& context) {
 
 McpToolAnswer connector_mcp_call(ProviderCallContext& context, std::string_view tool, Json arguments) {
     Json result = in_session(context, [&](SessionTurn& turn) { return turn.call_tool(tool, arguments); });
+    require_result(result, tool);
     const auto mask = context.mask();
     Json structured = take_structured(result);
     mask->mask_json(structured);

@@ -6,8 +6,10 @@
 
 #include "base/json_view.h"
 #include "base/text.h"
+#include "connections/connection_changes.h"
 #include "connections/connection_code.h"
 #include "connections/connections.h"
+#include "definitions/addresses.h"
 #include "definitions/whole_sight.h"
 #include "link/pkce.h"
 #include "net/url.h"
@@ -78,13 +80,14 @@ std::string new_link(db::Connection& db, const Store& store, const ConnectionSna
 // The name of the account shows the person when they have signed in with another than they meant.
 std::string connected_text(ProviderCallContext& context, std::string account) {
     const auto now = read_connection(context.store, context.net_key.connector, context.net_key.connection);
+    record_connection_works(context.store, now);
     if (account.empty() && now.spec().auth_check && now.spec().auth_check->account_path) {
         const auto check = check_sign_in(context.providers, context.store, now, context.cancel);
         account = JsonView(check).text("account");
     }
     const auto end = sign_in_end(now.secrets);
-    return fmt::format("{} ({}) is connected{}{}. You can close this page.", context.net_key.connector,
-                       context.net_key.connection, account.empty() ? "" : " as " + account,
+    return fmt::format("{} ({}) is connected{}{}.", context.net_key.connector, context.net_key.connection,
+                       account.empty() ? "" : " as " + account,
                        end ? fmt::format(" until {} UTC, and needs a new sign-in then", *end) : "");
 }
 
@@ -123,7 +126,7 @@ OAuthOutcome connector_oauth_callback(Providers& providers, Store& store, const 
             next_link = new_link(db, store, own, callback.redirect_uri, milder_prompt(pending.prompt));
         return own;
     });
-    if (!next_link.empty()) return {.sentence = "", .next_link = next_link};
+    if (!next_link.empty()) return {.sentence = "", .next_link = next_link, .host = ""};
     // Only now, because anybody could put a text on the page of a link that nobody asked for.
     if (!callback.error.empty())
         throw Error(fmt::format(
@@ -134,7 +137,9 @@ OAuthOutcome connector_oauth_callback(Providers& providers, Store& store, const 
         std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(cancel));
     auto account = oauth2_redeem_code(*context, {callback.code, callback.redirect_uri, pending.verifier});
     record_audit(store, "system", "oauth_connected", "ok", pending.connector + "/" + pending.connection);
-    return {.sentence = connected_text(*context, std::move(account)), .next_link = ""};
+    return {.sentence = connected_text(*context, std::move(account)),
+            .next_link = "",
+            .host = provider_host(context->snapshot.spec()).value_or("")};
 }
 
 }  // namespace tavro

@@ -34,6 +34,7 @@ struct OAuthCallback {
 struct OAuthOutcome {
     std::string sentence;   // for the person
     std::string next_link;  // in place of the sentence: where the browser goes on with the sign-in
+    std::string host;       // of the provider
 };
 
 // The state is spent also when the provider refused or the exchange fails.

@@ -21,6 +21,8 @@ class RpcAnswerReader {
     // Comes first.
     void begin(std::string_view content_type);
     void add(std::string_view piece);
+    // Whether the response is there already. A server may leave its event stream open behind it.
+    bool has_response() const { return response_.has_value(); }
     // For after the last piece. The response has a `result` or an `error` that is not null. Everything else that the
     // body holds is passed over; a body without the response is an Error.
     Json response();

@@ -2,6 +2,8 @@
 
 #include <spdlog/spdlog.h>
 
+#include <algorithm>
+
 #include "base/error.h"
 #include "remote_mcp/rpc_answer.h"
 
@@ -24,12 +26,13 @@ void ServerRequests::answer(const Json& request) const {
     } else {
         answer["error"] = {{"code", kMethodNotFound}, {"message", "Method not found"}};
     }
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline_ - Deadline::clock::now());
     try {
         http_.send({.method = "POST",
                     .url = url_,
                     .headers = headers_,
                     .body = json_text(answer),
-                    .timeout = kAnswerTimeout,
+                    .timeout = std::min(left, kAnswerTimeout),
                     .cancel = cancel_,
                     .on_head = [](const net::Response&) { return false; },
                     .public_only = true});

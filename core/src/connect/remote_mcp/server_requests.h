@@ -17,9 +17,14 @@ namespace tavro {
 // server's tool ends by its own time limit.
 class ServerRequests {
   public:
-    // The headers are those of the session's requests.
-    ServerRequests(net::HttpClient& http, std::string url, net::Headers headers, std::stop_token cancel)
-        : http_(http), url_(std::move(url)), headers_(std::move(headers)), cancel_(std::move(cancel)) {}
+    // The headers are those of the session's requests. Behind the deadline nothing is answered.
+    ServerRequests(net::HttpClient& http, std::string url, net::Headers headers, std::stop_token cancel,
+                   Deadline deadline = Deadline::max())
+        : http_(http),
+          url_(std::move(url)),
+          headers_(std::move(headers)),
+          cancel_(std::move(cancel)),
+          deadline_(deadline) {}
 
     void answer(const Json& request) const;
 
@@ -28,6 +33,7 @@ class ServerRequests {
     const std::string url_;
     const net::Headers headers_;
     const std::stop_token cancel_;
+    const Deadline deadline_;
 };
 
 // Takes the requests that come outside the answer to a call, for as long as it lives. Many servers send all of theirs

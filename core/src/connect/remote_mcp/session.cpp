@@ -118,8 +118,8 @@ Json McpClientSession::call_tool(std::string_view name, Json arguments) {
 
 Json McpClientSession::mcp_rpc_call(std::string_view method, Json params) {
     const auto id = ++counter_;
-    RpcAnswerReader reader(id, [this](const Json& request) {
-        ServerRequests(http_, options_.url, request_headers(), options_.cancel).answer(request);
+    RpcAnswerReader reader(id, [this, deadline = deadline_after(options_.timeout)](const Json& request) {
+        ServerRequests(http_, options_.url, request_headers(), options_.cancel, deadline).answer(request);
     });
     mcp_rpc_post(mcp_rpc_request(id, method, std::move(params)), &reader);
     Json response = reader.response();
@@ -147,7 +147,7 @@ void McpClientSession::mcp_rpc_post(const Json& message, RpcAnswerReader* reader
     request.on_head = [&](const net::Response& head) {
         is_read = reader && net::is_success(head);
         if (is_read) reader->begin(net::visible_header(head.headers, "content-type").value_or(""));
-        return take_head(head);
+        return take_head(head) && (reader || !net::is_success(head));
     };
     request.on_body = [&](std::string_view piece) {
         size += piece.size();
@@ -157,7 +157,7 @@ void McpClientSession::mcp_rpc_post(const Json& message, RpcAnswerReader* reader
                 fmt::format("the MCP server's answer is larger than {} bytes: ask for fewer rows (a smaller page)",
                             options_.max_bytes));
         is_read ? reader->add(piece) : void(body += piece);
-        return true;
+        return !is_read || !reader->has_response();
     };
     const bool in_session = session_id_.has_value();
     try {

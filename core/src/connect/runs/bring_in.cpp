@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "connections/connections.h"
 #include "connectors/definition_changes.h"
+#include "db/sql.h"
 #include "provider/mcp_calls.h"
 #include "remote_mcp/reading_tools.h"
 #include "remote_mcp/server_connector.h"
@@ -46,36 +47,59 @@ std::string text_of(const McpToolAnswer& answer) {
 RecordsPlace place_of_records(ProviderCallContext& context, const std::string& tool) {
     const auto answer = connector_mcp_call(context, tool, Json::object());
     if (answer.is_error) throw Error(fmt::format("the tool answered an error: {}", text_of(answer)));
-    const auto place = find_records(answer);
+    const auto place = find_records(tool, answer);
     if (!place)
         leave_to_agent(fmt::format("this tool's answer has no list of records, or an empty one ({})", text_of(answer)));
     return *place;
 }
 
-// As many as a dry run gets.
-std::vector<Json> first_records(ProviderCallContext& context, const std::string& code) {
-    auto options = provider_options(context);
-    options.call_budget = kTrialCalls;
-    options.dry_run = true;
-    const auto outcome = run_connector_code(code, std::move(options));
-    if (outcome.error) throw Error(*outcome.error);
-    std::vector<Json> records;
-    for (const auto& text : outcome.records)
-        if (auto record = parse_json(text); record && record->is_object()) records.push_back(std::move(*record));
-    return records;
+// What brings in one tool, whatever its key.
+struct ToolSource {
+    ToolNames names;
+    std::string code;
+    std::optional<std::string> left_out;  // tells of lists beside the one that is taken
+};
+
+std::optional<std::string> other_lists_sentence(const RecordsPlace& place) {
+    if (place.others.empty()) return std::nullopt;
+    return fmt::format(
+        "the answer holds several lists, of which `{}` was brought in, and not: {}. Ask your agent to write a stream "
+        "for those that you need",
+        abridged(join(*place.path, "."), kLongestReason), abridged(join(place.others, ", "), kLongestReason));
 }
 
-Json stream_for_tool(Store& store, ProviderCallContext& context, const std::string& connector,
+ToolSource source_of(Store& store, ProviderCallContext& context, const std::string& connector,
                      const std::string& name) {
     const Json tool = reading_tool(context, name);
-    const auto code = tool_stream_code(tool, place_of_records(context, name));
-    const auto records = first_records(context, code);
-    const auto names = names_for_tool(*store_reader(store), connector, name);
+    const auto place = place_of_records(context, name);
+    return {names_for_tool(*store_reader(store), connector, name), tool_stream_code(tool, place),
+            other_lists_sentence(place)};
+}
+
+ToolFields read_fields(ProviderCallContext& context, const std::string& tool, const std::string& code, unsigned calls) {
+    ToolFields fields(tool);
+    auto options = provider_options(context);
+    options.call_budget = calls;
+    options.dry_run = true;
+    options.sink = [&](const std::vector<std::string>& records) { fields.add(records); };
+    if (const auto outcome = run_connector_code(code, std::move(options)); outcome.error) throw Error(*outcome.error);
+    return fields;
+}
+
+Json first_stream(ProviderCallContext& context, const std::string& tool, const ToolSource& source,
+                  const std::vector<std::string>& key_before) {
+    const auto fields = read_fields(context, tool, source.code, kTrialCalls);
     try {
-        return tool_stream(names, code, records);
+        return tool_stream(source.names, source.code, fields, key_before);
     } catch (const Error& refusal) {
         leave_to_agent(refusal.what());
     }
+}
+
+std::vector<std::string> stored_key(Store& store, const std::string& connector, const std::string& stream) {
+    const auto stored = find_connector(*store_reader(store), connector);
+    const auto* before = stored ? find_stream(stored->spec, stream) : nullptr;
+    return before ? before->key_columns : std::vector<std::string>();
 }
 
 Json new_connector_spec(const McpServerAccess& server, const Json& stream) {
@@ -95,7 +119,24 @@ void store_stream(LiveConnectors& live, Store& store, const McpServerAccess& ser
     }
 }
 
-Json run_twice(const RunServices& services, Store& store, const StreamSpec& stream, const std::stop_token& cancel) {
+// Rows that an earlier key told apart stand beside those of the same records, which the run brought under the new one.
+void delete_rows_of_earlier_key(Store& store, const StreamSpec& stream, std::int64_t run) {
+    const auto table = sql::ident(stream.target_table), key = sql::idents(stream.key_columns);
+    with_writer(store, local_owner(store).person.email, [&](db::Connection& db) {
+        db.run(fmt::format("DELETE FROM {0} WHERE _connection=?1 AND _import_id IS NOT ?2 "
+                           "AND ({1}) IN (SELECT {1} FROM {0} WHERE _connection=?1 AND _import_id=?2)",
+                           table, key),
+               kDefaultConnection, run);
+    });
+}
+
+struct Brought {
+    Json answer;
+    bool key_failed = false;  // two different records have the same one
+};
+
+Brought run_twice(const RunServices& services, Store& store, const StreamSpec& stream, const ToolSource& source,
+                  const std::stop_token& cancel) {
     const auto run = [&](bool dry_run) {
         const RunRequest request{
             .key = {stream.connector, stream.name, kDefaultConnection}, .dry_run = dry_run, .advance = !dry_run};
@@ -105,9 +146,10 @@ Json run_twice(const RunServices& services, Store& store, const StreamSpec& stre
     if (const auto dry = run(true); dry.status != RunStatus::ok) {
         const auto error = dry.script.error.value_or(join(missing_records(dry), ". "));
         answer.update({{"status", status_word(dry.status)}, {"error", error}, {"step", "dry run"}});
-        return answer;
+        return {std::move(answer)};
     }
     const auto real = run(false);
+    if (real.sealed_table) delete_rows_of_earlier_key(store, stream, real.id);
     answer.update({{"status", status_word(real.status)},
                    {"fetched", real.tally.fetched},
                    {"rows_written", real.tally.rows_written},
@@ -115,23 +157,36 @@ Json run_twice(const RunServices& services, Store& store, const StreamSpec& stre
                    {"error", or_null(real.script.error)}});
     answer["columns"] = stream.mapping;
     answer["key"] = join(stream.key_columns, ", ");
-    if (const auto missing = missing_records(real); !missing.empty()) answer["note"] = join(missing, ". ");
-    return answer;
+    auto notes = missing_records(real);
+    if (source.left_out) notes.push_back(*source.left_out);
+    if (!notes.empty()) answer["note"] = join(notes, ". ");
+    return {std::move(answer), real.same_key > 0};
 }
 
 }  // namespace
 
 Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServerAccess& server,
                        const std::string& tool, const std::stop_token& cancel) {
-    auto context = mcp_server_call_context(services.providers, store, server, cancel);
+    const auto connect = [&] { return mcp_server_call_context(services.providers, store, server, cancel); };
+    auto context = connect();
     const auto connector = mcp_connector_name(*store_reader(store), server.address);
-    const Json stream = stream_for_tool(store, *context, connector, tool);
+    const auto bring = [&](const ToolSource& source, const Json& stream) {
+        store_stream(services.providers.connectors, store, server, connector, stream, cancel);
+        save_mcp_token(services.providers.connectors, store, server.address, server.token);
+        return run_twice(services, store, read_stream(connector, stream), source, cancel);
+    };
+
+    const auto source = source_of(store, *context, connector, tool);
+    const auto stream = first_stream(*context, tool, source, stored_key(store, connector, source.names.stream));
     // The sample's session ends before the runs open theirs.
     context.reset();
+    auto brought = bring(source, stream);
+    if (!brought.key_failed) return std::move(brought.answer);
 
-    store_stream(services.providers.connectors, store, server, connector, stream, cancel);
-    save_mcp_token(services.providers.connectors, store, server.address, server.token);
-    return run_twice(services, store, read_stream(connector, stream), cancel);
+    // The first pages held no two records with this key. All of them together tell of a better one, if there is any.
+    const auto all = read_fields(*connect(), tool, source.code, kMostCalls);
+    if (all.choose_key().empty()) return std::move(brought.answer);
+    return bring(source, tool_stream(source.names, source.code, all)).answer;
 }
 
 }  // namespace tavro

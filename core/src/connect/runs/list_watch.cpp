@@ -10,6 +10,7 @@ namespace {
 
 // A list that moves in each of so many readings is left to the next run.
 constexpr unsigned kMostReadings = 3;
+constexpr std::size_t kMostKept = 4 << 20;  // of the texts of rows
 
 std::size_t mixed(std::size_t a, std::size_t b) { return (a ^ (b >> 29) ^ b) * 0x9E3779B97F4A7C15 + b; }
 
@@ -26,6 +27,9 @@ void ListWatch::read_anew() {
     end_overlap();
     before_ = std::exchange(reading_, {.first = next_});
     answers_.clear();
+    rows_.clear();
+    rows_size_ = 0;
+    pair_.reset();
     ++readings_;
 }
 
@@ -75,14 +79,17 @@ void ListWatch::emitted(std::span<const Record> records, const std::optional<Jso
                         const std::optional<Json>& greatest) {
     const std::lock_guard lock(mutex_);
     if (!answers_.empty() || reading_.pages.empty()) begin_page();
-    for (const auto& [key, content] : records) {
-        const auto [found, is_new] = places_.try_emplace(key);
+    for (const auto& record : records) {
+        const auto content = record.content;
+        const auto [found, is_new] = places_.try_emplace(record.key);
         auto& place = found->second;
         if (!is_new && place.number >= reading_.first) {
             ++reading_.repetitions;
+            if (place.content != static_cast<std::uint32_t>(content)) keep_pair(record);
             judge_repetition(place, content);
         } else {
             end_overlap();
+            keep_row(record);
             if (reading_.past_end.count > 0) reading_.twice = std::exchange(reading_.past_end, {});
             // What was edited since the last reading may have left its place.
             if (!is_new && place.content != static_cast<std::uint32_t>(content)) ++reading_.departures;
@@ -92,6 +99,17 @@ void ListWatch::emitted(std::span<const Record> records, const std::optional<Jso
     }
     if (reading_.greatest && least && cursor_greater(*reading_.greatest, *least)) reading_.is_ascending = false;
     if (greatest) keep_greater_cursor(reading_.greatest, *greatest);
+}
+
+void ListWatch::keep_row(const Record& record) {
+    if (!record.row || rows_size_ > kMostKept) return;
+    const auto& text = rows_[record.key] = json_text(*record.row);
+    rows_size_ += text.size();
+}
+
+void ListWatch::keep_pair(const Record& record) {
+    if (const auto earlier = rows_.find(record.key); !pair_ && earlier != rows_.end())
+        pair_ = {earlier->second, json_text(*record.row)};
 }
 
 // A script may ask for other things between the pages of its list, such as the details of each record.
@@ -256,6 +274,11 @@ std::optional<Json> ListWatch::surely_read() {
 std::size_t ListWatch::same_key() {
     const std::lock_guard lock(mutex_);
     return reading_.same_key + (repeats_keys_ ? reading_.changed.count : 0);
+}
+
+std::optional<ListWatch::Pair> ListWatch::pair_of_same_key() {
+    const std::lock_guard lock(mutex_);
+    return pair_;
 }
 
 bool ListWatch::written(std::size_t key) {

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 #include <span>
+#include <string>
 #include <unordered_map>
 #include <vector>
 
@@ -27,7 +28,8 @@ enum class Standing {
 class ListWatch {
   public:
     struct Record {
-        std::size_t key, content;  // as hashes
+        std::size_t key, content;   // as hashes
+        const Json* row = nullptr;  // what the table takes of it
     };
 
     // The script begins again. What it reads from here on counts by itself.
@@ -46,6 +48,11 @@ class ListWatch {
     std::optional<Json> surely_read();
     // The records that had the key of an earlier, different one, where no moved list accounts for it.
     std::size_t same_key();
+    // The rows of two such records, as JSON texts. Absent when so much was read that the earlier one is not known.
+    struct Pair {
+        std::string earlier, later;
+    };
+    std::optional<Pair> pair_of_same_key();
 
     // Notes that the row of this key was written. Gives whether it is the run's first one.
     bool written(std::size_t key);
@@ -97,6 +104,8 @@ class ListWatch {
     void begin_page();
     void end_overlap();
     void judge_repetition(const Place& earlier, std::size_t content);
+    void keep_row(const Record& record);
+    void keep_pair(const Record& record);
     std::size_t page_of(std::uint32_t number) const;
     std::int64_t records_read(std::size_t list) const;
     static const Total* total_of(const Reading& reading, std::size_t list);
@@ -117,6 +126,10 @@ class ListWatch {
     unsigned readings_ = 1;
     std::int64_t missing_ = 0;  // after the last reading
     Overlap overlap_;
+    // The rows with which the reading began, as JSON texts by their keys.
+    std::unordered_map<std::size_t, std::string> rows_;
+    std::size_t rows_size_ = 0;
+    std::optional<Pair> pair_;
     // A page repeats records or keys by itself, or a second reading finds all the different records that shared keys in
     // the first one, as in a log of changes that grows meanwhile. Then repetitions between pages prove nothing.
     bool repeats_records_ = false, repeats_keys_ = false;

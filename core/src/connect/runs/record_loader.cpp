@@ -86,7 +86,7 @@ void RecordLoader::watch(const RowsResult& mapped) const {
     std::vector<ListWatch::Record> seen;
     seen.reserve(mapped.rows.size());
     for (std::size_t i = 0; i < mapped.rows.size(); ++i)
-        seen.push_back({key_hash(target_.run.shape, mapped.rows[i]), mapped.contents[i]});
+        seen.push_back({key_hash(target_.run.shape, mapped.rows[i]), mapped.contents[i], &mapped.rows[i]});
     target_.lists.emitted(seen, mapped.cursor_min, mapped.cursor_max);
 }
 

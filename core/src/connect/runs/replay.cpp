@@ -173,7 +173,7 @@ Json connector_test(const Caller& caller, const Replay& replay, std::stop_token 
     if (!fixtures.unmatched().empty()) {
         answer["unmatched_calls"] = fixtures.unmatched();
         answer["hint"] =
-            "the code called a path that has no fixture: add it to `fixtures` (key `GET /path`, without a query)";
+            "the code called a path that has no fixture: add it to `fixtures` (key `GET /path`, or `GET /path?page=2` where its pages differ)";
     }
     if (mapped.cursor_max) answer["watermark_would_become"] = *mapped.cursor_max;
     return answer;

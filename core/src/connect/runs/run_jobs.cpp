@@ -31,6 +31,7 @@ struct ConnectionRun {
     std::optional<RunResult> result = {};
     std::optional<std::string> refusal = {};  // in place of a result
     bool lasting = false;
+    bool needs_sign_in = false;
     bool passing = false;
 
     std::string status() const {
@@ -51,11 +52,13 @@ ScheduledEnd end_of(const std::vector<ConnectionRun>& runs) {
 }
 
 // Names the last refusal, else the first run that was not "ok". A refusal that pauses the schedule is given whole,
-// because it ends with what a person has to do.
+// because it ends with what a person has to do. A renewed sign-in switches the schedule on again.
 std::string summary_of(const std::vector<ConnectionRun>& runs) {
     if (refused_for_good(runs)) {
-        return fmt::format("refused: {}: {} (afterwards, a person enables the schedule again)", runs.back().connection,
-                           *runs.back().refusal);
+        const auto& last = runs.back();
+        return fmt::format("refused: {}: {} ({})", last.connection, *last.refusal,
+                           last.needs_sign_in ? "the schedule then goes on by itself"
+                                              : "afterwards, a person enables the schedule again");
     }
     std::string summary = "ok";
     for (const auto& run : runs)
@@ -70,11 +73,18 @@ std::optional<ConnectionRun> run_connection(const RunServices& services, Store& 
     ConnectionRun run{key.connection};
     const RunRequest request{.key = key, .dry_run = false, .advance = true, .scheduled = true};
     try {
+        const auto before = read_connection(store, key.connector, key.connection);
         run.result = run_stream(services, scheduler(store), request, cancel);
-        // Where the sign-in was lost meanwhile, no later run could begin.
         const auto connection = read_connection(store, key.connector, key.connection);
+        // Whoever has entered other secrets meanwhile waits for a run with them.
+        if (connection.exists && !cancel.stop_requested() && !still_current(*store_reader(store), before))
+            return run_connection(services, store, key, cancel);
+        // Where the sign-in was lost meanwhile, no later run could begin.
         if (connection.exists) run.refusal = known_refusal(services.providers, store, connection);
-        run.lasting = run.refusal.has_value();
+        run.lasting = run.needs_sign_in = run.refusal.has_value();
+    } catch (const SignInNeeded& refusal) {
+        run.refusal = refusal.what();
+        run.lasting = run.needs_sign_in = true;
     } catch (const ScheduleIsOff&) {
         return std::nullopt;
     } catch (const LastingRefusal& refusal) {

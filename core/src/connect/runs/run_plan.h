@@ -27,6 +27,12 @@ class LastingRefusal : public Error {
     using Error::Error;
 };
 
+// It waits for a person who signs in, or enters other secrets.
+class SignInNeeded : public LastingRefusal {
+  public:
+    using LastingRefusal::LastingRefusal;
+};
+
 // A scheduled run found its schedule switched off.
 class ScheduleIsOff : public Error {
   public:

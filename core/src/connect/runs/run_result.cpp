@@ -13,18 +13,12 @@ namespace tavro {
 namespace {
 
 constexpr double kRecordsOfABatch = 3;
-constexpr std::size_t kExampleCharacters = 60;
+constexpr std::size_t kExampleCharacters = 60, kRecordCharacters = 500;
 
 std::string_view verdict_of(double records_per_call, std::size_t calls, std::string_view strategy) {
     if (calls == 1) return "n/a";
     if (records_per_call >= kRecordsOfABatch) return "batch";
     return strategy == "per_record" ? "unit (declared)" : "unit";
-}
-
-Json status_counts(const sandbox::Outcome& script) {
-    Json counts = Json::object();
-    for (const auto& [status, count] : script.statuses) counts[std::to_string(status)] = count;
-    return counts;
 }
 
 Json net_stats_json(const HostNetStats& net) {
@@ -98,13 +92,6 @@ std::string held_back_sentence(const RunResult& result) {
         *result.held_back);
 }
 
-std::string same_key_sentence(const RunResult& result) {
-    return fmt::format(
-        "{} record(s) had the key of an earlier record of this run and took its row: `key_columns` ({}) do not tell all "
-        "records apart",
-        result.same_key, join(result.key_columns, ", "));
-}
-
 std::string rounded_numbers_sentence(const RunResult& result) {
     std::vector<std::string> columns;
     for (const auto& [column, numbers] : result.tally.rounded)
@@ -153,6 +140,12 @@ std::string_view status_word(RunStatus status) {
     return kWords[static_cast<int>(status)];
 }
 
+Json status_counts(const sandbox::Outcome& script) {
+    Json counts = Json::object();
+    for (const auto& [status, count] : script.statuses) counts[std::to_string(status)] = count;
+    return counts;
+}
+
 Json run_answer(const RunResult& result) {
     const auto& tally = result.tally;
     Json answer = {{"connector", result.key.connector},
@@ -186,6 +179,17 @@ std::string list_changed_sentence(const RunResult& result) {
         "order in which nothing moves, such as by number or creation, or by the service's own cursor",
         result.readings > 1 ? fmt::format(", {} times in a row", result.readings)
                             : ", and `max_pages` left no calls to read it again");
+}
+
+std::string same_key_sentence(const RunResult& result) {
+    auto sentence = fmt::format(
+        "{} record(s) had the key of an earlier record of this run and took its row: `key_columns` ({}) do not tell all "
+        "records apart",
+        result.same_key, join(result.key_columns, ", "));
+    if (const auto& pair = result.pair_of_same_key)
+        sentence += fmt::format(", such as {} and {}", abridged(pair->earlier, kRecordCharacters),
+                                abridged(pair->later, kRecordCharacters));
+    return sentence;
 }
 
 std::vector<std::string> missing_records(const RunResult& result) {

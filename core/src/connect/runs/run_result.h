@@ -44,7 +44,8 @@ struct RunResult {
     RunStatus status = RunStatus::failed;
     sandbox::Outcome script = {};  // without its records
     RunTally tally = {};
-    std::size_t same_key = 0;   // records whose key an earlier, different one had
+    std::size_t same_key = 0;  // records whose key an earlier, different one had
+    std::optional<ListWatch::Pair> pair_of_same_key = {};
     unsigned readings = 1;      // the script ran again where a list had moved meanwhile
     bool list_changed = false;  // and did in each of them, so that records may be missing
     std::vector<std::string> mapping_never_matched = {};
@@ -72,9 +73,14 @@ struct RunResult {
 
 // For a run with `list_changed`.
 std::string list_changed_sentence(const RunResult& result);
+// For a run with `same_key`.
+std::string same_key_sentence(const RunResult& result);
 
 // A sentence for each way in which the table may lack records that the provider has.
 std::vector<std::string> missing_records(const RunResult& result);
+
+// {HTTP status: number of answers}, with "0" for calls without an answer.
+Json status_counts(const sandbox::Outcome& script);
 
 // The answer for an agent.
 Json run_answer(const RunResult& result);

@@ -9,6 +9,7 @@
 
 #include "base/json_view.h"
 #include "connections/connection_changes.h"
+#include "connections/connections.h"
 #include "guard/read.h"
 #include "provider/connection_check.h"
 #include "provider/masked_texts.h"
@@ -145,10 +146,14 @@ class Run {
             lists_.read_anew();
             read_once();
         }
-        if (result_.status != RunStatus::ok || lists_.standing() != Standing::skipped) return;
-        result_.status = RunStatus::partial;
-        result_.list_changed = true;
+        if (result_.status != RunStatus::ok) return;
+        result_.list_changed = lists_.standing() == Standing::skipped;
+        if (result_.list_changed || has_lost_records()) result_.status = RunStatus::partial;
     }
+
+    // Code that reads a web service may bring several versions of a record on purpose, and the last one counts. What a
+    // remote tool lists are different things.
+    bool has_lost_records() { return result_.untrusted && lists_.same_key() > 0; }
 
     void read_once() {
         const auto earlier = std::move(result_.script);
@@ -313,6 +318,7 @@ class Run {
         result_.net = net_stats().since(net_before_);
         result_.tally = loader_.tally();
         result_.same_key = lists_.same_key();
+        if (result_.same_key > 0) result_.pair_of_same_key = lists_.pair_of_same_key();
         result_.mapping_never_matched =
             mapping_never_matched(plan_.mapping, result_.tally.mapping_misses, result_.tally.fetched);
         record_run_end(store_, person_.email, result_);
@@ -332,7 +338,8 @@ class Run {
 
     void audit() const {
         record_audit(store_, person_.email, "connector_run", status_word(result_.status),
-                     fmt::format("{}.{} dry={}", request_.key.connector, request_.key.stream, request_.dry_run));
+                     fmt::format("{}.{} -> {} dry={}", request_.key.connector, request_.key.stream,
+                                 plan_.stream.target_table, request_.dry_run));
     }
 
     const Caller& caller_;
@@ -378,8 +385,24 @@ std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, Store& store,
     try {
         return connection_call_context(providers, store, plan.snapshot, std::move(cancel));
     } catch (const CredentialsRefused& refusal) {
-        throw LastingRefusal(refusal.what());
+        throw SignInNeeded(refusal.what());
     }
+}
+
+// What the answers tell of the connection's secrets. A service that knows the caller may still refuse one stream with
+// 403, so that alone counts only for secrets that it has never accepted.
+void note_secrets(Store& store, const ConnectionSnapshot& connection, const RunResult& result) {
+    if (result.script.calls == 0) return;
+    if (result.status == RunStatus::ok) return record_connection_works(store, connection);
+    const auto& answers = result.script.statuses;
+    if (connection.secrets.empty() || answers.size() != 1) return;
+    const int status = answers.begin()->first;
+    const auto was_accepted = [&] {
+        return is_accepted_connection(*store_reader(store), connection.connector.name, connection.connection);
+    };
+    if (status == 401 || (status == 403 && !was_accepted()))
+        record_connection_check(store, connection, CheckOutcome::refused,
+                                fmt::format("HTTP {}: the key was refused", status));
 }
 
 }  // namespace
@@ -389,7 +412,7 @@ RunResult run_stream(const RunServices& services, const Caller& caller, const Ru
     const auto plan = plan_run(caller.store, request);
     const auto context = sign_in(services.providers, caller.store, plan, std::move(cancel));
     auto result = Run(services.running, caller, request, plan, *context).execute();
-    if (result.status == RunStatus::ok && !request.dry_run) record_connection_works(caller.store, plan.snapshot);
+    note_secrets(caller.store, plan.snapshot, result);
     if (is_mcp_connector(plan.snapshot.spec())) report_remote_run(*context, result);
     return result;
 }

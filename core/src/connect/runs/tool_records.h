@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "provider/mcp_calls.h"
@@ -12,12 +13,13 @@ namespace tavro {
 struct RecordsPlace {
     // The members that lead from the structured result to the list of records. Absent when each text of the answer is
     // one record.
-    std::optional<std::vector<std::string>> path;
-    std::size_t count;
+    std::optional<std::vector<std::string>> path = {};
+    // The answer's other lists of objects, each as "data.relations (7)".
+    std::vector<std::string> others = {};
 };
 
 // The records are the longest list of objects that stands in no other list; it may stand in a text of JSON. Absent when
 // the answer has none.
-std::optional<RecordsPlace> find_records(const McpToolAnswer& answer);
+std::optional<RecordsPlace> find_records(std::string_view tool, const McpToolAnswer& answer);
 
 }  // namespace tavro

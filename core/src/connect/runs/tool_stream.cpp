@@ -1,36 +1,15 @@
 #include "runs/tool_stream.h"
 
-#include <algorithm>
-#include <set>
-
 #include "base/error.h"
 #include "embedded/tool_stream_code.h"
-#include "runs/tool_key.h"
 
 namespace tavro {
 
 namespace {
 
-constexpr std::size_t kLongestColumnName = 41;
-// A table has no more than SQLite's 2,000 columns, so deriving further ones would only take time.
-constexpr std::size_t kMostColumns = 2000;
+constexpr std::size_t kMostColumns = 2000;  // of a table in SQLite
 // As many as a run may read: the tools choose the size of their pages, which is often small.
 constexpr int kMostPages = 1000;
-
-std::vector<ToolColumn> columns_of(const std::vector<Json>& records) {
-    std::vector<ToolColumn> columns;
-    std::set<std::string> members, names;
-    for (const auto& record : records) {
-        for (const auto& [member, value] : record.items()) {
-            if (value.is_null() || value.is_structured() || member.empty() || !members.insert(member).second) continue;
-            const auto is_free = [&](const std::string& name) { return !names.contains(name); };
-            columns.push_back({free_name(member, kLongestColumnName, is_free), member});
-            names.insert(columns.back().name);
-            if (columns.size() > kMostColumns) throw Error("the records have more fields than a table can hold");
-        }
-    }
-    return columns;
-}
 
 }  // namespace
 
@@ -50,10 +29,12 @@ std::string tool_stream_code(JsonView tool, const RecordsPlace& place) {
     return code.append(rest);
 }
 
-Json tool_stream(const ToolNames& names, const std::string& code, const std::vector<Json>& records) {
-    const auto columns = columns_of(records);
+Json tool_stream(const ToolNames& names, const std::string& code, const ToolFields& fields,
+                 const std::vector<std::string>& key_before) {
+    const auto& columns = fields.columns();
     if (columns.empty()) throw Error("the records have no simple fields (text, number, true/false) to bring in");
-    const auto key = choose_key(columns, records);
+    if (columns.size() > kMostColumns) throw Error("the records have more fields than a table can hold");
+    const auto key = fields.are_told_apart_by(key_before) ? key_before : fields.choose_key();
     if (key.empty()) throw Error("the records have no fields that tell them apart");
     Json mapping;
     for (const auto& [name, member] : columns) mapping[name] = member;

@@ -56,6 +56,11 @@ function recordsIn({ content, structured }) {
     const records = content.map(part => opened(part.text));
     return records.every(isObject) ? records.flat() : null;
   }
+  if (content.length > 1 && JSON.stringify(opened(content[0].text)) === JSON.stringify(structured) &&
+    content.every(part => isObject(opened(part.text)))) {
+    throw new Error('the tool gives each record as a text of its own, which it did not when it was brought in: ' +
+      'bring it in again');
+  }
   let list = opened(structured), isMember = false;
   for (const name of PATH) {
     isMember = isObject(list) && name in list;

@@ -50,12 +50,18 @@ std::string next_step(const LearnSession& session) {
     return "the person cancelled. Nothing was kept; ask what they want instead.";
 }
 
+// Where the gestures end that the next answer shows. The others wait for the one after it.
+std::size_t end_of_shown(const LearnSession& session) {
+    if (session.phase != LearnPhase::recording && session.phase != LearnPhase::done) return session.seen;
+    return std::min(session.recording.gestures.size(), session.seen + kMostGestureLines);
+}
+
 std::string new_gestures(const LearnSession& session, const ShownRecording& shown) {
-    const auto count = session.recording.gestures.size() - session.seen;
-    if (session.phase != LearnPhase::recording || count == 0) return "";
-    auto text = fmt::format("new since your last look ({} gesture(s)):", count);
-    for (std::size_t i = 0; i < std::min(count, kMostGestureLines); ++i)
-        text += "\n" + shown.gesture_line(session.seen + i);
+    const auto end = end_of_shown(session), all = session.recording.gestures.size();
+    if (end == session.seen) return "";
+    auto text = fmt::format("new since your last look ({} gesture(s)):", all - session.seen);
+    for (auto i = session.seen; i < end; ++i) text += "\n" + shown.gesture_line(i);
+    if (end < all) text += fmt::format("\n… {} more: look again to see them", all - end);
     return text;
 }
 
@@ -93,8 +99,7 @@ Json site_learn_status(BrowserHub& hub, const std::string& person, std::string_v
     const auto& recording = session.recording;
     const ShownRecording shown(session);
     const auto gestures = new_gestures(session, shown);
-    // Gestures that arrived since the copy was taken stay new.
-    const auto mark_seen = [&](LearnSession& live) { live.seen = std::max(live.seen, recording.gestures.size()); };
+    const auto mark_seen = [&](LearnSession& live) { live.seen = std::max(live.seen, end_of_shown(session)); };
     if (!gestures.empty()) sessions.change(person, id, mark_seen);
     return {{"session", id},
             {"phase", phase_word(session.phase)},

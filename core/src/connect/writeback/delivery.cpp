@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "connections/failures.h"
+#include "connectors/owned_tables.h"
 #include "outbox/conflicts.h"
 #include "outbox/same_value.h"
 #include "outbox/sending.h"
@@ -30,12 +31,13 @@ constexpr std::chrono::seconds kLongestDelay{3600};
 constexpr std::chrono::seconds kFirstRecordPause{1}, kLongestRecordPause{30};
 constexpr const char* kStopped = "the server stopped during the send, which goes on after the next start";
 
+constexpr const char* kNotEnabled =
+    "write-back is not enabled for the current version of this stream's write handler: a person enables it in the "
+    "console after a dry run";
+
 class NotEnabled : public Error {
   public:
-    NotEnabled()
-        : Error(
-              "write-back is not enabled for the current version of this stream's write handler: a person enables it "
-              "in the console after a dry run") {}
+    using Error::Error;
 };
 
 // The provider has acted on the entry, and still shows an old value: a copy may lag behind.
@@ -49,11 +51,13 @@ class NotShownYet : public Error {
 HandlerPlan approved_plan(Store& store, const OutboxEntry& entry) {
     auto db = store_reader(store);
     const db::Transaction one_moment(*db);
-    auto plan = plan_handlers(store, *db, read_connection(*db, entry.connector, entry.connection), entry.stream);
+    const auto snapshot = read_connection(*db, entry.connector, entry.connection);
+    if (is_detached(*db, snapshot.spec())) throw NotEnabled(detached_sentence(entry.connector));
+    auto plan = plan_handlers(store, *db, snapshot, entry.stream);
     const auto bindings = writeback_tables(*db);
     const auto binding = bindings.find(entry.table_name);
     if (binding == bindings.end() || binding->second.state != "on" || binding->second.approved_hash != plan.hash)
-        throw NotEnabled();
+        throw NotEnabled(kNotEnabled);
     if (!plan.code(entry.op)) throw Error(fmt::format("the stream declares no '{}' write handler", op_word(entry.op)));
     // Without its grant a transformed column of the answer would be stored as NULL.
     check_fetch_transforms(*db, plan.stream);

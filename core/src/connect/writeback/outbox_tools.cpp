@@ -6,14 +6,14 @@
 #include <map>
 
 #include "base/json_view.h"
-#include "catalog/tables.h"
+#include "catalog/stream_tables.h"
 #include "catalog/visible.h"
 #include "db/newest_ids.h"
 #include "db/statement_cache.h"
+#include "outbox/capture.h"
 #include "outbox/conflicts.h"
 #include "outbox/entry.h"
 #include "outbox/resolutions.h"
-#include "writeback/write_spec.h"
 
 namespace tavro {
 
@@ -25,11 +25,13 @@ constexpr std::string_view kWithheldError =
 
 using StreamsByTable = std::map<std::string, StreamSpec>;
 
+// Those of detached connectors too, whose changes wait until somebody attaches them again or cancels the change.
 StreamsByTable listed_tables(db::Connection& db, const Sight& sight, const OutboxFilter& filter) {
     StreamsByTable streams;
-    for (const auto& [table, binding] : writeback_tables(db))
-        if (sight.sees(table) && filter.table.value_or(table) == table)
-            streams.emplace(table, writeback_stream(db, binding).shape);
+    for (auto& stream : all_streams(db)) {
+        const auto table = stream.target_table;
+        if (sight.sees(table) && filter.table.value_or(table) == table) streams.emplace(table, std::move(stream));
+    }
     return streams;
 }
 
@@ -112,8 +114,19 @@ Json listed_entry(db::StatementCache& sql, const Sight& sight, const StreamsByTa
 
 bool sees_entry(db::Connection& db, const Sight& sight, std::int64_t id) {
     const auto entry = read_outbox_entry(db, id);
-    return entry && sight.sees(entry->table_name) && catalogued_table(db, entry->table_name) &&
+    return entry && sight.sees(entry->table_name) &&
            only_requester(sight).value_or(entry->requested_by) == entry->requested_by;
+}
+
+Json change_and_record(const Caller& caller, std::int64_t id, std::string_view action,
+                       const std::function<Json(db::Connection&)>& change) {
+    std::string table;
+    auto answer = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
+        table = db.find<std::string>("SELECT table_name FROM _tavro_outbox WHERE id=?", id).value_or("");
+        return change(db);
+    });
+    record_audit(caller.store, caller.person.email, action, "ok", fmt::format("entry {} of {}", id, table));
+    return answer;
 }
 
 Json change_entry(const Caller& caller, std::int64_t id, std::string_view tool,
@@ -121,9 +134,7 @@ Json change_entry(const Caller& caller, std::int64_t id, std::string_view tool,
     require_right(caller.person, "push");
     if (!sees_entry(*store_reader(caller.store), caller.sight(), id))
         throw Error(fmt::format("no outbox entry {}: `outbox_list`", id));
-    auto answer = with_writer(caller.store, caller.person.email, change);
-    record_audit(caller.store, caller.person.email, tool, "ok", fmt::format("entry {}", id));
-    return answer;
+    return change_and_record(caller, id, tool, change);
 }
 
 }  // namespace
@@ -162,11 +173,10 @@ Json outbox_resolve(const Caller& caller, std::int64_t id, std::string_view acti
     require_right(caller.person, "push");
     if (!caller.sees_everything() && !sees_entry(*store_reader(caller.store), caller.sight(), id))
         throw Error(no_entry_text(id));
-    const auto& actor = caller.person.email;
-    return with_writer(caller.store, actor, [&](db::Connection& db) {
+    return change_and_record(caller, id, fmt::format("outbox_{}", action), [&](db::Connection& db) {
         if (action == "retry") return requeue_entry(db, id, Requeue::unchanged);
         if (action == "keep_mine") return requeue_entry(db, id, Requeue::keep_mine);
-        if (action == "take_theirs" || action == "cancel") return cancel_entry(db, id, actor);
+        if (action == "take_theirs" || action == "cancel") return cancel_entry(db, id, caller.person.email);
         throw Error(fmt::format("action '{}' unknown: retry | keep_mine | take_theirs | cancel", action));
     });
 }

@@ -28,8 +28,7 @@ Json outbox_retry(const Caller& caller, std::int64_t id);
 Json outbox_cancel(const Caller& caller, std::int64_t id);
 
 // A person's decision in the console: "retry", "keep_mine", "take_theirs" or "cancel". Unlike an agent, a person
-// settles conflicts, and who sees everything also the entries of purged tables. Needs `push`. The route's guard records
-// it.
+// settles conflicts, and who sees everything also the entries of purged tables. Needs `push`.
 Json outbox_resolve(const Caller& caller, std::int64_t id, std::string_view action);
 
 }  // namespace tavro

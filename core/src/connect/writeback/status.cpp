@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "connectors/owned_tables.h"
 #include "db/connection.h"
 #include "definitions/connector.h"
 #include "definitions/visible_streams.h"
@@ -30,7 +31,7 @@ struct Binding {
 };
 
 // The row's first columns are the binding's connector, stream and state.
-Json binding_summary(const db::Statement& row, const WritebackTables& tables) {
+Json binding_summary(const db::Statement& row, const WritebackTables& tables, bool detached) {
     const auto bound = std::ranges::find_if(tables, [&](const auto& table) {
         return table.second.connector == row.view(0) && table.second.stream == row.view(1);
     });
@@ -38,7 +39,7 @@ Json binding_summary(const db::Statement& row, const WritebackTables& tables) {
     return {{"connector", row.text(0)},
             {"stream", row.text(1)},
             {"table", bound == tables.end() ? Json() : Json(bound->first)},
-            {"write_back", state == "stale" ? "off" : state}};
+            {"write_back", detached || state == "stale" ? "off" : state}};
 }
 
 const ConnectorSpec& spec_of(const std::vector<Connector>& connectors, std::string_view connector) {
@@ -57,15 +58,17 @@ std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::
                               connector)) {
         const auto& spec = spec_of(connectors, row.view(0));
         const auto* stream = find_stream(spec, row.view(1));
+        const bool detached = is_detached(db, spec);
         bindings.push_back({.connector = row.text(0),
                             .stream = row.text(1),
-                            .summary = binding_summary(row, tables),
+                            .summary = binding_summary(row, tables, detached),
                             .dry_run_current = row.integer(3) != 0,
                             .dry_run_at = row.json(4),
                             .dry_report = row.text(5),
                             .decisions = row.named_columns(6),
                             .definition = stream ? std::optional(*stream) : std::nullopt,
                             .provider = approved_members(spec)});
+        if (detached) bindings.back().decisions["paused_reason"] = detached_sentence(row.view(0));
     }
     return bindings;
 }
@@ -110,16 +113,31 @@ Json written_values(const OutboxPayload::Content& content) {
     return values;
 }
 
+// What somebody here wrote, column by column: {column, before, yours}, and in a conflict `theirs`, as the provider has
+// it.
+Json written_columns(const OutboxPayload& payload, bool in_conflict) {
+    const auto& latest = payload.latest;
+    Json columns = Json::array();
+    // A new record has no changes, but only values.
+    for (const auto& [column, yours] : (latest.changes.after.empty() ? latest.values : latest.changes.after).items()) {
+        Json written = {{"column", column}, {"before", member(latest.changes.before, column)}, {"yours", yours}};
+        if (in_conflict) written["theirs"] = member(payload.theirs->values, column);
+        columns.push_back(std::move(written));
+    }
+    return columns;
+}
+
 struct EntryKind {
     std::string_view condition;
     std::string_view age;
     std::size_t most;
 };
 // What waits for a person comes first, however much is newer, and what was sent is seen however much is on its way.
-// That has the age of its last send, so that a person who sends an old change again finds it. The outbox keeps what has
-// ended for good, which only a condition on one status can read in the order of an index.
+// Both have the age of their last send, so that a person who sends an old change again finds it. The outbox keeps what
+// has ended for good, which only a condition on one status can read in the order of an index.
 constexpr EntryKind kShownKinds[] = {{"(status='failed' OR (status='queued' AND error IS NOT NULL))", "id", 1000},
-                                     {"(status='sending' OR (status='queued' AND error IS NULL))", "id", 60},
+                                     {"status='sending'", "next_at", 60},
+                                     {"status='queued' AND error IS NULL", "next_at", 60},
                                      {"status='done'", "next_at", 60},
                                      {"status='cancelled'", "next_at", 60}};
 
@@ -138,6 +156,9 @@ void add_newest_entries(Json& entries, db::Connection& db, const Caller& caller,
         entry["yours"] = written_values(payload.latest);
         const bool in_conflict = payload.theirs && own_error(row.view(10)) == OwnError::conflict;
         entry["provider"] = in_conflict ? conflicting_values(payload) : Json();
+        entry["source_id"] = parse_row_key(row.view(6)).source_id;
+        entry["written"] = written_columns(payload, in_conflict);
+        entry["is_deleted_there"] = in_conflict && !member(payload.theirs->deletion, "_source_deleted_at").is_null();
         entries.push_back(std::move(entry));
         if (++added == kind.most) break;
     }

@@ -19,9 +19,16 @@ constexpr std::size_t kTokenBytes = 24;
 
 std::string digest_text(std::string_view token) { return hex(sha256(token)); }
 
+// A version stays 'pending' when its approval failed, or when another request took the place of its own.
+bool waits_for_decision(db::Connection& db, const PolicyVersion& version) {
+    return db.find<std::int64_t>(
+               "SELECT pending_version FROM _tavro_policies WHERE name=? AND pending_action='activate'",
+               version.policy) == version.number;
+}
+
 // Refuses a version that has not passed its test. It runs in the transaction that records the request.
 void require_tested(db::Connection& db, const PolicyVersion& version) {
-    if (version.status == "pending")
+    if (version.status == "pending" && waits_for_decision(db, version))
         throw Error(
             fmt::format("version {} of '{}' waits for a person's decision, and its link is shown only once. If the "
                         "link is lost, run `policy_test` again, then ask for a new one",

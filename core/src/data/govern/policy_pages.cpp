@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "govern/effect.h"
 #include "govern/newcomers.h"
 #include "govern/records.h"
 #include "policy/review_tasks.h"
@@ -114,6 +115,10 @@ Json policy_show(const Caller& caller, const std::string& policy, std::optional<
         {"generated_sql", stored_json(sql)},
         {"test_report", stored_json(version.test_report)},
         {"diff_with_active", differs ? difference(load_version(*db, policy, *active), version) : Json(nullptr)}};
+    page["effect"] = policy_effect(caller.store, *db, version);
+    if (differs)
+        page["changes"] =
+            effect_changes(policy_effect(caller.store, *db, load_version(*db, policy, *active)), page["effect"]);
     for (auto& row : db->query("SELECT pending_action, pending_version FROM _tavro_policies WHERE name=?", policy)) {
         page["awaiting"] = row.json(0);
         page["awaiting_version"] = row.json(1);

@@ -47,9 +47,10 @@ void refuse_linked(db::Connection& db, const std::string& name) {
 // Refuses a name that differs from another team's only in case: policies find their team without case, so the two would
 // share them.
 void refuse_other_case(db::Connection& db, const std::string& name) {
-    if (const auto other =
-            db.find<std::string>("SELECT name FROM _tavro_teams WHERE name=?1 COLLATE NOCASE AND name<>?1", name))
-        throw Error(fmt::format("the team '{}' exists: a second name must differ in more than its capitals", *other));
+    for (const auto& other : db.texts("SELECT name FROM _tavro_teams WHERE name<>?", name))
+        if (lower(other) == lower(name))
+            throw Error(
+                fmt::format("the team '{}' exists: a second name must differ in more than its capitals", other));
 }
 
 std::vector<std::string> members_of(db::Connection& db, const std::string& team) {
@@ -65,6 +66,15 @@ void save_team(db::Connection& db, const Team& team, const Members& members) {
     db.run("DELETE FROM _tavro_team_members WHERE team=?", team.name);
     for (const auto& email : members)
         db.run("INSERT INTO _tavro_team_members(team, email) VALUES(?,?)", team.name, email);
+}
+
+// ", joined: ana@x.org, left: bo@x.org"
+std::string membership_changes(const std::vector<std::string>& former, const Members& members) {
+    std::vector<std::string> joined, left;
+    std::ranges::set_difference(members, former, std::back_inserter(joined));
+    std::ranges::set_difference(former, members, std::back_inserter(left));
+    return (joined.empty() ? "" : ", joined: " + join(joined, ", ")) +
+           (left.empty() ? "" : ", left: " + join(left, ", "));
 }
 
 // What the team policies leave each person to see, by their address.
@@ -88,16 +98,62 @@ Json changed_views(db::Connection& db, const Views& before, const Members& peopl
     return changed;
 }
 
+// The tables that the team policies leave to the members of certain teams.
+class TablesOfTeams {
+  public:
+    explicit TablesOfTeams(const Caller& caller) : store_(caller.store), db_(store_reader(caller.store)) {}
+
+    db::Connection& db() { return *db_; }
+
+    struct Shown {
+        std::vector<std::string> policies;
+        std::set<std::string> tables;
+    };
+    const Shown& shown_to(const std::vector<std::string>& teams) {
+        const auto policies = binding_policies(*db_, {}, {.teams = teams});
+        const auto [place, is_new] = known_.try_emplace(join(policy_labels(policies), ","));
+        if (!is_new) return place->second;
+        const auto effective = effective_policy(store_, *db_, policies);
+        place->second.policies = effective.labels;
+        for (const auto& [table, columns] : user_tables(*db_))
+            if (!effective.applies() || effective.shows_table(table)) place->second.tables.insert(table);
+        return place->second;
+    }
+
+  private:
+    Store& store_;
+    Reader db_;
+    std::map<std::string, Shown> known_;  // by the policies
+};
+
+// {opens, closes, sees} for a person who sees other tables, rows or columns from then on.
+Json changed_sight(const TablesOfTeams::Shown& before, const TablesOfTeams::Shown& after, const Person& person,
+                   const Sight& asking) {
+    // Neither what is hidden from the person anyway, nor what whoever asks does not see.
+    const auto names = [&](const std::set<std::string>& tables, const std::set<std::string>& others) {
+        Json list = Json::array();
+        for (const auto& table : tables)
+            if (!others.contains(table) && !person.hides_table(table) && asking.sees(table)) list.push_back(table);
+        return list;
+    };
+    return {{"opens", names(after.tables, before.tables)},
+            {"closes", names(before.tables, after.tables)},
+            {"sees", after.policies.empty() ? Json() : names(after.tables, {})}};
+}
+
 // Saves the team, after `prepare(db, team)` in the same transaction.
 template <typename Prepare>
 Json set_team(Store& store, Team team, std::string_view actor, Prepare&& prepare) {
     if (!is_governed_name(team.name))
         throw Error("a team name is letters, digits, space, - _ . (60 characters at most)");
+    std::string changes;
     Json answer = with_writer(store, actor, [&](db::Connection& db) {
         prepare(db, team);
         const auto members = normal_members(team.members);
+        const auto former = members_of(db, team.name);
+        changes = membership_changes(former, members);
         auto people = members;
-        people.merge(normal_members(members_of(db, team.name)));
+        people.merge(normal_members(former));
         const auto before = views_of(db, people);
         save_team(db, team, members);
         Json saved = {{"team", team.name}, {"members", members}};
@@ -105,7 +161,7 @@ Json set_team(Store& store, Team team, std::string_view actor, Prepare&& prepare
         return saved;
     });
     record_audit(store, actor, "team_set", "ok",
-                 fmt::format("{}: {} member(s)", team.name, answer.at("members").size()));
+                 fmt::format("{}: {} member(s){}", team.name, answer.at("members").size(), changes));
     return answer;
 }
 
@@ -124,7 +180,8 @@ Json delete_team(db::Connection& db, const std::string& name) {
 }  // namespace
 
 bool is_governed_name(std::string_view name) {
-    return !name.empty() && name.size() <= kLongestName && only_alnum_or(name, " -_.") && trim(name) == name;
+    return !name.empty() && char_count(name) <= kLongestName && replace_symbols(name, "", " -_.") == name &&
+           trim(name) == name;
 }
 
 void require_team(db::Connection& db, const std::string& name) {
@@ -151,6 +208,34 @@ Json team_change(const Caller& caller, const std::string& name, const ListChange
         }
         throw Error(fmt::format("the team '{}' was removed meanwhile: nothing was saved", name));
     });
+}
+
+Json team_preview(const Caller& caller, const std::string& name, const ListChanges& changes) {
+    require_unbound(caller);
+    TablesOfTeams tables(caller);
+    refuse_linked(tables.db(), name);
+    const auto members = members_of(tables.db(), name);
+    Json leaving = Json::array();
+    std::map<std::string, std::vector<std::string>> people_by_sight;
+    for (const auto& [given, joins] : changes) {
+        for (const auto& email : normal_members({given})) {
+            if (contains(members, email) == joins) continue;
+            if (!joins) leaving.push_back(email);
+            auto teams = tables.db().texts("SELECT team FROM _tavro_team_members WHERE email=?", email);
+            const auto& before = tables.shown_to(teams);
+            apply({{name, joins}}, teams);
+            const auto& after = tables.shown_to(teams);
+            if (before.policies == after.policies) continue;
+            const auto sight = changed_sight(before, after, stored_person(caller.store, email), caller.sight());
+            people_by_sight[json_text(sight)].push_back(email);
+        }
+    }
+    Json sights = Json::array();
+    for (const auto& [text, people] : people_by_sight) {
+        sights.push_back({{"people", people}});
+        sights.elements().back().update(parse_json(text).value());
+    }
+    return {{"leaving", std::move(leaving)}, {"sights", std::move(sights)}};
 }
 
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link) {
@@ -180,17 +265,14 @@ Json team_list(const Caller& caller) {
     auto db = store_reader(caller.store);
     Json teams = Json::array();
     for (auto& row : db->query(R"sql(
-WITH rules AS (SELECT name, principal, active_version IS NOT NULL AS binds FROM _tavro_policies
-    WHERE kind='team' AND retired=0)
 SELECT name, coalesce(description,''), source, source_ref,
-    (SELECT r.name FROM rules r WHERE r.principal=t.name COLLATE NOCASE),
-    (SELECT max(r.binds) FROM rules r WHERE r.principal=t.name COLLATE NOCASE)
+    (SELECT p.name FROM _tavro_policies p WHERE p.principal=t.name COLLATE NOCASE AND p.kind='team' AND p.retired=0
+        AND p.active_version IS NOT NULL)
 FROM _tavro_teams t ORDER BY name)sql")) {
         teams.push_back({{"team", row.text(0)},
                          {"description", row.text(1)},
                          {"members", members_of(*db, row.text(0))},
                          {"policy", row.json(4)},
-                         {"policy_binds", row.integer(5) == 1},
                          {"source", row.json(2)},
                          {"source_ref", row.json(3)}});
     }

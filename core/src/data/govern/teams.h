@@ -13,7 +13,8 @@
 // an outside directory: its members then change only when the group does.
 namespace tavro {
 
-// What teams and policies may be called: 1 to 60 ASCII letters, digits, blanks, "-", "_" and ".".
+// What teams and policies may be called: 1 to 60 letters and digits of any script, blanks, "-", "_" and
+// ".".
 bool is_governed_name(std::string_view name);
 
 // Refuses a policy for a team that does not exist: it would bind nobody.
@@ -35,6 +36,10 @@ struct TeamLink {
 Json team_set(const Caller& caller, const Team& team);
 // Saves only which members were changed, and refuses like team_set.
 Json team_change(const Caller& caller, const std::string& name, const ListChanges& members);
+// What such a change would open and close, and to whom. Nothing is saved. Gives {leaving, sights}; a sight is {people,
+// opens, closes, sees}, with the names of tables. `opens` and `closes` are empty where only rows or columns would
+// differ, and `sees` is null where no policy would bind those people.
+Json team_preview(const Caller& caller, const std::string& name, const ListChanges& members);
 // Saves a team on behalf of the outside directory, linked or not. Without a link, the stored one is removed.
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link);
 
@@ -42,7 +47,8 @@ Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLin
 Json team_delete(const Caller& caller, const std::string& name);
 Json team_delete_linked(Store& store, const std::string& name);
 
-// For whoever may govern, and for people who see everything.
+// For whoever may govern, and for people who see everything. A team's `policy` is the one that binds it, and null while
+// it is only a draft.
 Json team_list(const Caller& caller);
 Json teams_with_sources(Store& store);
 

@@ -16,18 +16,6 @@ namespace tavro {
 
 namespace {
 
-// Frees the former table of a recipe that is saved with another one. A table that somebody else owns by now is left
-// alone.
-void release_former_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table) {
-    const auto spec = db.find<std::string>("SELECT spec FROM _tavro_import_recipes WHERE name=?", recipe);
-    const auto settings = parse_json(spec.value_or("")).value_or(nullptr);
-    const auto& former = member(settings, "table");
-    if (!former.is_string() || former == table) return;
-    const auto name = former.get<std::string>();
-    const auto found = table_ownership(db, name);
-    if (found && found->owner == recipe_owner(recipe)) set_table_owner(db, sight, name, std::nullopt, Seal::none);
-}
-
 // Whether the recipe names nothing that is hidden from the caller. A table that does not exist yet hides nothing.
 bool shows_recipe(db::Connection& db, const Sight& sight, const Json& settings) {
     const auto& table = member(settings, "table");
@@ -85,6 +73,16 @@ void seal_recipe_table(db::Connection& db, const Sight& sight, std::string_view 
                         table, *found->owner));
     }
     set_table_owner(db, sight, table, recipe_owner(recipe), Seal::owner);
+}
+
+void release_former_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table) {
+    const auto spec = db.find<std::string>("SELECT spec FROM _tavro_import_recipes WHERE name=?", recipe);
+    const auto settings = parse_json(spec.value_or("")).value_or(nullptr);
+    const auto& former = member(settings, "table");
+    if (!former.is_string() || former == table) return;
+    const auto name = former.get<std::string>();
+    const auto found = table_ownership(db, name);
+    if (found && found->owner == recipe_owner(recipe)) set_table_owner(db, sight, name, std::nullopt, Seal::none);
 }
 
 Json import_recipe_save(const Caller& caller, std::string_view name, const Json& arguments) {

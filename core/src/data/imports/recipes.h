@@ -32,6 +32,10 @@ std::string recipe_owner(std::string_view recipe);
 // connector stream fills; a table that does not exist is left for the first import.
 void seal_recipe_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table);
 
+// Gives people the table back that the recipe loads, before it is saved with this one. A table that somebody else owns
+// by now is left alone.
+void release_former_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table);
+
 // Saves a new version in place of the old one, seals its table and releases the former one. Refuses a caller under an
 // access policy.
 Json import_recipe_save(const Caller& caller, std::string_view name, const Json& arguments);

@@ -9,10 +9,7 @@ namespace {
 std::filesystem::path model_folder(const Store& store) { return extensions_folder(store) / kMeaningExtension; }
 }  // namespace
 
-bool meaning_installed(const Store& store) {
-    std::error_code error;
-    return std::filesystem::exists(model_folder(store), error);
-}
+bool meaning_installed(const Store& store) { return embedding::Embedder::has_files(model_folder(store)); }
 
 ModelSlot::Model ModelSlot::load(const Store& store) {
     const std::lock_guard lock(mutex_);

@@ -6,16 +6,19 @@
 #include <optional>
 #include <vector>
 
+#include "base/json_view.h"
 #include "base/text.h"
 #include "catalog/history.h"
 #include "db/connection.h"
 #include "db/limits.h"
 #include "db/sql.h"
 #include "defs/drops.h"
+#include "imports/recipes.h"
 #include "meaning/definitions.h"
 #include "store/attached_file.h"
 #include "store/backups.h"
 #include "store/dependencies.h"
+#include "store/people.h"
 #include "store/schema.h"
 #include "transfer/contents.h"
 #include "transfer/copying.h"
@@ -42,7 +45,8 @@ constexpr CatalogueTable kBeforeConnectors[] = {
     {"_tavro_questions"},
     {"_tavro_checks"},
     {"_tavro_deps", Merge::replace, "kind NOT IN ('view','matview') OR object IN (SELECT name FROM src._tavro_tables)"},
-    {"_tavro_purged"}};
+    {"_tavro_purged"},
+    {"_tavro_import_recipes"}};
 
 // Storing a connector can delete watermarks, and adds the row of its version.
 constexpr CatalogueTable kAfterConnectors[] = {{"_tavro_connector_versions", Merge::keep},
@@ -116,6 +120,16 @@ void forget_replaced_dependencies(db::Connection& db) {
     }
 }
 
+// The file's recipes replace those of their names, and nothing would load the tables of these any more.
+void release_tables_of_replaced_recipes(db::Connection& db) {
+    if (!file_has_table(db, "_tavro_import_recipes")) return;
+    const Person administrator{.rights = {kRights.begin(), kRights.end()}};
+    for (auto& row : db.query("SELECT name, spec FROM src._tavro_import_recipes")) {
+        const Json settings = parse_json(row.view(1)).value_or(nullptr);
+        release_former_table(db, Sight::without_policy(administrator), row.view(0), JsonView(settings).text("table"));
+    }
+}
+
 std::vector<ImportedConnector> file_connectors(db::Connection& db) {
     std::vector<ImportedConnector> connectors;
     if (!file_has_table(db, "_tavro_connectors")) return connectors;
@@ -126,6 +140,7 @@ std::vector<ImportedConnector> file_connectors(db::Connection& db) {
 
 void copy_catalogue(db::Connection& db, const ConnectorImportSteps& steps) {
     forget_replaced_dependencies(db);
+    release_tables_of_replaced_recipes(db);
     for (const auto& table : kBeforeConnectors) transfer_copy_table(db, table);
     for (const auto& connector : file_connectors(db)) steps.store_connector(db, connector);
     for (const auto& table : kAfterConnectors) transfer_copy_table(db, table);
@@ -195,12 +210,13 @@ db::Transaction begin_large_transaction(db::Connection& db) {
     return db::Transaction(db, "PRAGMA temp_store=FILE; BEGIN IMMEDIATE");
 }
 
-// SQLite's usual text for a damaged page would blame the workspace.
+// SQLite's own texts would blame the workspace. Damage may also show as rows that break the rules of their own table.
 template <typename Body>
 auto reading_file(db::Connection& db, Body&& body) try {
     return db::within_limits(db, kImportTime, body);
 } catch (const db::Error& error) {
-    if (error.primary_code() == SQLITE_CORRUPT) throw Error(kDamagedTransfer);
+    const auto code = error.primary_code();
+    if (code == SQLITE_CORRUPT || code == SQLITE_CONSTRAINT || code == SQLITE_MISMATCH) throw Error(kDamagedTransfer);
     throw;
 }
 

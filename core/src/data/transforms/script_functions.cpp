@@ -1,5 +1,7 @@
 #include "transforms/script_functions.h"
 
+#include <fmt/format.h>
+
 #include "policy/masks.h"
 #include "store/sql_functions.h"
 #include "transforms/packs.h"
@@ -24,13 +26,16 @@ void run_script(const ColumnScript& script, db::Call& call) {
     call.result(apply_transform(script, *text, arguments));
 }
 
-// Without a script the function gives NULL.
-void define_function(db::Connection& db, const std::string& name, std::optional<ColumnScript> script) {
-    db.define(name, kAnyArguments, db::Purity::deterministic, [script = std::move(script)](db::Call& call) {
-        if (script) return run_script(*script, call);
-        call.result(nullptr);
-    });
+// `refuse` answers in place of a script that may not run.
+void define_function(db::Connection& db, const std::string& name, std::optional<ColumnScript> script,
+                     std::function<void(db::Call&)> refuse) {
+    db.define(name, kAnyArguments, db::Purity::deterministic,
+              [script = std::move(script), refuse = std::move(refuse)](db::Call& call) {
+                  script ? run_script(*script, call) : refuse(call);
+              });
 }
+
+void show_nothing(db::Call& call) { call.result(nullptr); }
 
 std::optional<ColumnScript> granted_script(const Store& store, const EnabledPacks& enabled, const BuiltinPack& pack,
                                            const PackTransform& transform, std::string_view hook) {
@@ -41,22 +46,31 @@ std::optional<ColumnScript> granted_script(const Store& store, const EnabledPack
 void register_mask_functions(Store& store, db::Connection& db) {
     for (const auto& transform : load_all_transforms(db)) {
         define_function(db, mask_function_name(transform_mask(transform.name)),
-                        transform.is_served() ? std::optional<ColumnScript>(transform.code) : std::nullopt);
+                        transform.is_served() ? std::optional<ColumnScript>(transform.code) : std::nullopt,
+                        show_nothing);
     }
     const auto enabled = enabled_packs(db);
     for (const auto& pack : builtin_packs())
         for (const auto& transform : pack.transforms)
             define_function(db, mask_function_name(pack_transform_name(pack, transform)),
-                            granted_script(store, enabled, pack, transform, "policy"));
+                            granted_script(store, enabled, pack, transform, "policy"), show_nothing);
+}
+
+// A NULL would count as no value, and a figure made of it would be wrong without a word.
+void register_view_function(Store& store, db::Connection& db, const EnabledPacks& enabled, const BuiltinPack& pack,
+                            const PackTransform& transform) {
+    const auto name = view_function_name(pack, transform);
+    const auto refusal = fmt::format(
+        "{}() needs the `view` hook of the extension '{}': a person grants it in the console", name, pack.id);
+    define_function(db, name, granted_script(store, enabled, pack, transform, "view"),
+                    [refusal](db::Call&) { throw Error(refusal); });
 }
 
 void register_pack_view_functions(Store& store, db::Connection& db) {
     const auto enabled = enabled_packs(db);
     for (const auto& pack : builtin_packs())
         for (const auto& transform : pack.transforms)
-            if (transform.offers("view"))
-                define_function(db, view_function_name(pack, transform),
-                                granted_script(store, enabled, pack, transform, "view"));
+            if (transform.offers("view")) register_view_function(store, db, enabled, pack, transform);
 }
 
 ScriptMasks masks_of_packs() {

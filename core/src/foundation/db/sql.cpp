@@ -10,6 +10,26 @@
 
 namespace tavro::sql {
 
+namespace {
+
+// The length of the text, quoted name or comment with which the SQL begins; 0 when it begins with anything else. A
+// doubled quote inside a text ends one and starts the next.
+std::size_t quoted_size(std::string_view sql) {
+    struct Span {
+        std::string_view start, end;
+    };
+    static constexpr std::array<Span, 6> kSpans = {
+        {{"'", "'"}, {"\"", "\""}, {"`", "`"}, {"[", "]"}, {"--", "\n"}, {"/*", "*/"}}};
+    const auto* span = std::ranges::find_if(kSpans, [&](const Span& known) { return sql.starts_with(known.start); });
+    if (span == kSpans.end()) return 0;
+    const auto end = sql.find(span->end, span->start.size());
+    return end == sql.npos ? sql.size() : end + span->end.size();
+}
+
+bool is_word(char c) { return is_alnum(c) || c == '_' || static_cast<unsigned char>(c) >= 0x80; }
+
+}  // namespace
+
 std::string ident(std::string_view name) { return '"' + replace_all(name, "\"", "\"\"") + '"'; }
 
 std::string idents(std::span<const std::string> names) {
@@ -51,27 +71,40 @@ void check_object_name(std::string_view name, std::string_view kind) {
 }
 
 std::string code_of(std::string_view sql) {
-    struct Span {
-        std::string_view start, end;
-    };
-    // A doubled quote inside a text ends one and starts the next.
-    static constexpr std::array<Span, 6> kSpans = {
-        {{"'", "'"}, {"\"", "\""}, {"`", "`"}, {"[", "]"}, {"--", "\n"}, {"/*", "*/"}}};
-    std::string code(sql);
-    for (std::size_t at = 0; at < sql.size();) {
-        const auto* span =
-            std::ranges::find_if(kSpans, [&](const Span& known) { return sql.substr(at).starts_with(known.start); });
-        if (span == kSpans.end()) {
-            ++at;
-            continue;
+    std::string code;
+    while (!sql.empty()) {
+        if (const auto size = quoted_size(sql)) {
+            code.append(size, ' ');
+            sql.remove_prefix(size);
+        } else {
+            code += sql.front();
+            sql.remove_prefix(1);
         }
-        const auto end = sql.find(span->end, at + span->start.size());
-        const auto next = end == sql.npos ? sql.size() : end + span->end.size();
-        std::fill(code.begin() + static_cast<std::ptrdiff_t>(at), code.begin() + static_cast<std::ptrdiff_t>(next),
-                  ' ');
-        at = next;
     }
     return code;
+}
+
+std::string without_values(std::string_view sql) {
+    std::string text;
+    while (!sql.empty()) {
+        auto size = quoted_size(sql);
+        const bool is_comment = size > 0 && (sql.front() == '-' || sql.front() == '/');
+        bool is_value = size > 0 && sql.front() == '\'';
+        if (size == 0) {
+            is_value = is_digit(sql.front());
+            while (size < sql.size() && (is_word(sql[size]) || (is_value && sql[size] == '.'))) ++size;
+            size = std::max<std::size_t>(size, 1);
+        }
+        if (is_comment)
+            text += ' ';
+        else if (!is_value)
+            text += sql.substr(0, size);
+        // The two halves of a text with a doubled quote are one value.
+        else if (!text.ends_with('?'))
+            text += '?';
+        sql.remove_prefix(size);
+    }
+    return text;
 }
 
 std::string_view leading_word(std::string_view sql) {

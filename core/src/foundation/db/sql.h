@@ -44,6 +44,9 @@ std::string plain_column_ident(std::string_view name, std::string_view label);
 // The SQL with a blank for each byte of a text, a quoted name or a comment, so that what is left is code.
 std::string code_of(std::string_view sql);
 
+// The SQL with "?" for each text and number, and without its comments.
+std::string without_values(std::string_view sql);
+
 // The word of ASCII letters, digits and "_" that the text begins with; empty when it begins with anything else.
 std::string_view leading_word(std::string_view sql);
 // Every such word, in lower case, those inside quotes and comments too.

@@ -18,6 +18,15 @@ namespace {
 constexpr std::size_t kJobsKept = 200;
 constexpr std::size_t kForgottenAtOnce = 50;
 constexpr std::size_t kBytesKept = 64 << 20;
+// The server's stop cancels the jobs, and most end at once.
+constexpr std::chrono::seconds kTimeToEnd{2};
+
+constexpr const char* kGoesOn =
+    "still running on the server (nothing is lost if you stop waiting): `job_status(job_id, wait_s)` to wait again, "
+    "`job_cancel(job_id)` to stop it. What it already read is written in batches.";
+constexpr const char* kEndsWithServer =
+    "the server is stopping, and this job ends with it. What it already wrote stays. When the server is back, "
+    "`connector_run_list` shows how far a run came, and `connector_run` runs it again.";
 
 [[noreturn]] void refuse_unknown_job(std::string_view id) {
     throw Error(fmt::format(
@@ -49,7 +58,11 @@ std::optional<std::size_t> Job::outcome_size() const {
 Json Job::wait(std::chrono::duration<double> longest) const {
     const auto deadline = deadline_after(longest);
     std::unique_lock lock(mutex_);
-    if (finished_.wait_until(lock, server_stop_, deadline, [&] { return outcome_.has_value(); })) {
+    const auto ended = [&] { return outcome_.has_value(); };
+    finished_.wait_until(lock, server_stop_, deadline, ended);
+    const bool server_stops = server_stop_.stop_requested();
+    if (server_stops) finished_.wait_for(lock, kTimeToEnd, ended);
+    if (outcome_) {
         if (outcome_->failure) throw Error(*outcome_->failure);
         return outcome_->value;
     }
@@ -58,9 +71,7 @@ Json Job::wait(std::chrono::duration<double> longest) const {
             {"job_id", id_},
             {"label", label_},
             {"elapsed_s", std::chrono::floor<std::chrono::seconds>(elapsed).count()},
-            {"note",
-             "still running on the server (nothing is lost if you stop waiting): `job_status(job_id, wait_s)` to wait "
-             "again, `job_cancel(job_id)` to stop it. What it already read is written in batches."}};
+            {"note", server_stops ? kEndsWithServer : kGoesOn}};
 }
 
 void Job::finish(Outcome outcome) {

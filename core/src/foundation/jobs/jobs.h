@@ -35,8 +35,8 @@ class Job {
     // Asks the body to stop. A job that has ended keeps its outcome.
     void cancel() { cancel_.raise(); }
 
-    // The body's value, or its Error, as soon as there is one. When the time is up or the server stops: an answer with
-    // the status "running" that says how to ask again.
+    // The body's value, or its Error, as soon as there is one. When the time is up, or the job does not end soon after
+    // the server's stop: an answer with the status "running" that says how to go on.
     Json wait(std::chrono::duration<double> longest) const;
 
   private:

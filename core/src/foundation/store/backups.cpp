@@ -21,9 +21,8 @@ namespace fs = std::filesystem;
 
 constexpr std::size_t kDailyKept = 14;
 constexpr std::size_t kViewCopiesKept = 14;
-constexpr std::string_view kDaily = "daily", kManual = "manual";
 constexpr std::string_view kBeforeDrop = "before-drop-";
-constexpr std::string_view kOfView = "-view";  // no table's name has a hyphen
+constexpr std::string_view kOfView = "-view";
 constexpr auto kDailyAge = std::chrono::seconds(86'401);
 constexpr std::chrono::minutes kFirstPause{1}, kLongestPause{240};
 
@@ -67,14 +66,21 @@ std::vector<fs::path> sorted_entries(const fs::path& folder) {
     return entries;
 }
 
+// "before-drop-<view>-view-<time>.db", while that of a table is "before-drop-<table>-<time>.db". No name of either has
+// a hyphen.
+bool precedes_view_drop(std::string_view name) {
+    if (!name.starts_with(kBeforeDrop)) return false;
+    name.remove_prefix(kBeforeDrop.size());
+    return name.substr(0, name.rfind('-')).ends_with(kOfView);
+}
+
 // Removes the copies made before a view was dropped, except the newest ones.
 void prune_view_copies(const Store& store, std::size_t keep) {
     std::vector<std::pair<fs::file_time_type, fs::path>> copies;
     for (const auto& path : sorted_entries(backup_folder(store))) {
         std::error_code error;
         const auto time = fs::last_write_time(path, error);
-        const auto name = path.filename().string();
-        if (!error && name.starts_with(kBeforeDrop) && name.find(kOfView) != name.npos) copies.emplace_back(time, path);
+        if (!error && precedes_view_drop(path.filename().string())) copies.emplace_back(time, path);
     }
     std::ranges::sort(copies, std::greater());
     for (std::size_t i = keep; i < copies.size(); ++i) remove_if_present(copies[i].second);
@@ -100,7 +106,6 @@ void BackupCopy::begin() {
     fs::create_directories(folder_, error);
     if (error) throw Error(fmt::format("backup folder: {}", error.message()));
     remove_copy(part_);
-    moment_ = std::chrono::steady_clock::now();
     telling_failure([&] {
         db_ = store_.open_for_copy();
         require_space(*db_, folder_);
@@ -119,8 +124,6 @@ fs::path BackupCopy::finish(std::string_view kind) {
         while (fs::exists(file())) time += std::chrono::milliseconds(1);
         fs::rename(part_, file());
     });
-    store_.backups().newest = file();
-    store_.backups().moment = moment_;
     turn_.unlock();
     platform::return_freed_memory();
     return file();
@@ -130,20 +133,6 @@ fs::path make_backup(const Store& store, std::string_view kind) {
     BackupCopy copy(store);
     copy.begin();
     return copy.finish(kind);
-}
-
-fs::path backup_now(const Store& store) {
-    std::unique_lock turn(store.backups().turn);
-    auto& [mutex, newest, moment] = store.backups();
-    const auto name = newest.filename().string();
-    if (name.starts_with(kDaily) && moment > store.last_write() && fs::exists(newest)) {
-        const auto kept = newest.parent_path() / (std::string(kManual) + name.substr(kDaily.size()));
-        fs::rename(newest, kept);
-        return newest = kept;
-    }
-    BackupCopy copy(store, std::move(turn));
-    copy.begin();
-    return copy.finish(kManual);
 }
 
 fs::path backup_before_view_drop(const Store& store, std::string_view view) {
@@ -174,7 +163,7 @@ void prune_daily_backups(const Store& store, std::size_t keep) {
 
 void DailyBackups::make_due(Store& store, Time now) {
     // A copy that is under way will do for today, and the next tick sees it.
-    std::unique_lock turn(store.backups().turn, std::try_to_lock);
+    std::unique_lock turn(store.backup_turn(), std::try_to_lock);
     if (!turn) return;
     const auto& workspace = store.workspace();
     const auto newest = last_backup(store);
@@ -188,7 +177,7 @@ void DailyBackups::make_due(Store& store, Time now) {
     try {
         BackupCopy copy(store, std::move(turn));
         copy.begin();
-        copy.finish(kDaily);
+        copy.finish("daily");
         const std::lock_guard lock(mutex_);
         failures_.erase(workspace);
     } catch (const Error& error) {

@@ -21,7 +21,7 @@ namespace tavro {
 class BackupCopy {
   public:
     // Waits until no other copy is under way.
-    explicit BackupCopy(const Store& store) : BackupCopy(store, std::unique_lock(store.backups().turn)) {}
+    explicit BackupCopy(const Store& store) : BackupCopy(store, std::unique_lock(store.backup_turn())) {}
     BackupCopy(const Store& store, std::unique_lock<std::mutex> turn);
     ~BackupCopy();
 
@@ -35,17 +35,12 @@ class BackupCopy {
     const Store& store_;
     std::unique_lock<std::mutex> turn_;
     const std::filesystem::path folder_, part_;
-    std::chrono::steady_clock::time_point moment_;
     std::optional<db::Connection> db_;
     std::optional<WorkspaceCopy> copy_;
 };
 
 // The whole of it, with the workspace as it is at the beginning.
 std::filesystem::path make_backup(const Store& store, std::string_view kind);
-
-// The copy that a person asks for. When the daily one was just made and nothing has been written since, it is that one,
-// under a name that keeps it.
-std::filesystem::path backup_now(const Store& store);
 
 // A view's drop loses no row, so only the newest 14 of these copies are kept.
 std::filesystem::path backup_before_view_drop(const Store& store, std::string_view view);

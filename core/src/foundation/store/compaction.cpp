@@ -93,6 +93,7 @@ bool compact_store(Store& store) {
     if (!copy.make(writer)) return false;
     auto compact = copy.open();
     if (!take_over(writer, compact)) return false;
+    store.fold_journal_next();
     spdlog::info("the file of workspace '{}' gives {} MB back", store.workspace(), pages.free_bytes() / 1'000'000);
     return true;
 }

@@ -4,20 +4,17 @@ namespace tavro {
 
 namespace {
 
-constexpr std::uintmax_t kLongest = 64 << 20, kHuge = 1 << 30;
+constexpr std::uintmax_t kLongest = 96 << 20;
 
-// The longest read under way decides how long the others wait. They wait for a moment at most, unless the journal takes
-// so much room that once a minute they may wait for the end of any query.
-struct Patience {
-    std::chrono::milliseconds with_readers;
-    std::chrono::seconds until_next_try;
-};
-constexpr Patience kUsual{std::chrono::milliseconds(250), std::chrono::seconds(3)};
-constexpr Patience kWhenHuge{std::chrono::milliseconds(5'500), std::chrono::seconds(60)};
+// Writes wait for the queries under way and for those that begin until the first have ended. One that lasts longer than
+// the patience keeps them waiting in vain, so the next try comes late, and then waits longer.
+constexpr std::chrono::seconds kFirstPatience{10}, kLongestPatience{30};
+constexpr int kPauseForPatience = 10;
 
 }  // namespace
 
-JournalFolding::JournalFolding(const std::filesystem::path& database) : journal_(database.string() + "-wal") {}
+JournalFolding::JournalFolding(const std::filesystem::path& database)
+    : journal_(database.string() + "-wal"), patience_(kFirstPatience, kLongestPatience) {}
 
 std::uintmax_t JournalFolding::length() const {
     std::error_code none_yet;
@@ -25,12 +22,18 @@ std::uintmax_t JournalFolding::length() const {
     return none_yet ? 0 : length;
 }
 
-bool JournalFolding::is_due() const { return length() > kLongest && std::chrono::steady_clock::now() >= next_; }
+bool JournalFolding::is_due() const {
+    return (asked_ || length() > kLongest) && std::chrono::steady_clock::now() >= next_;
+}
 
 void JournalFolding::fold(const EmptyJournal& empty) {
-    const auto start = std::chrono::steady_clock::now();
-    const auto& patience = length() > kHuge ? kWhenHuge : kUsual;
-    if (!empty(patience.with_readers)) next_ = start + patience.until_next_try;
+    asked_ = false;
+    if (empty(patience_.next())) {
+        patience_.reset();
+        return;
+    }
+    asked_ = true;
+    next_ = std::chrono::steady_clock::now() + kPauseForPatience * patience_.take();
 }
 
 }  // namespace tavro

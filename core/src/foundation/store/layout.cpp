@@ -20,7 +20,7 @@ constexpr std::string_view kSingleFileLabel = "ws/";
 // An earlier release kept the default workspace without a name where the setting was an empty text.
 constexpr const char *kDefault = "default", *kNameless = "";
 
-constexpr std::size_t kRawKeyBytes = 32;
+constexpr std::size_t kRawKeyBytes = 32, kMinimumKeyLength = 32;
 constexpr const char* kWrongKey = "the space does not open: wrong master key, or altered file";
 
 fs::path file_in_folder(const fs::path& data_dir, const std::string& workspace) {
@@ -121,6 +121,10 @@ bool is_foreign_key(const fs::path& data_dir, std::string_view master_key) {
 }
 
 }  // namespace
+
+void check_master_key(std::string_view key) {
+    if (key.size() < kMinimumKeyLength) throw Error("TAVRO_MASTER_KEY must be at least 32 characters");
+}
 
 std::vector<std::string> stored_workspaces(const fs::path& data_dir, std::string_view master_key) {
     return names_in(data_dir, nameless_file(data_dir, master_key));

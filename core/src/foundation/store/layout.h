@@ -17,6 +17,9 @@ struct WorkspaceFile {
     std::string key_hex;  // of the database: 64 lower-case hexadecimal characters
 };
 
+// Refuses a key that is too short for any workspace.
+void check_master_key(std::string_view key);
+
 // The names of the workspaces that lie in this data folder, in order.
 std::vector<std::string> stored_workspaces(const std::filesystem::path& data_dir, std::string_view master_key);
 bool workspace_exists(const std::filesystem::path& data_dir, const std::string& workspace);

@@ -56,7 +56,8 @@ CREATE TABLE IF NOT EXISTS _tavro_connector_versions(name TEXT, version INTEGER,
     saved_at TEXT DEFAULT (datetime('now')), saved_by TEXT, PRIMARY KEY(name, version));
 -- runs/run_log.cpp. status is 'running', 'ok', 'partial', 'failed' or 'cancelled'; a run whose server died stays
 -- 'running'. inserted counts all rows written, held_back the missing rows that were nearly all of the table and are
--- not marked as deleted yet. Unused: statuses, updated, mapping_misses, fields, drift.
+-- not marked as deleted yet. statuses is {HTTP status: number of answers}, with "0" for calls without an answer. Unused:
+-- updated, mapping_misses, fields, drift.
 CREATE TABLE IF NOT EXISTS _tavro_connector_runs(id INTEGER PRIMARY KEY AUTOINCREMENT, connector TEXT,
     stream TEXT, version INTEGER, dry_run INTEGER, status TEXT, started TEXT DEFAULT (datetime('now')),
     elapsed_ms INTEGER, http_calls INTEGER, statuses TEXT, pages INTEGER, fetched INTEGER, inserted INTEGER,
@@ -155,8 +156,9 @@ CREATE TABLE IF NOT EXISTS _tavro_local_workspaces(slug TEXT PRIMARY KEY, space 
 CREATE TABLE IF NOT EXISTS _tavro_connector_secrets(connector TEXT NOT NULL, connection TEXT NOT NULL,
     vals TEXT NOT NULL, PRIMARY KEY(connector, connection));
 -- connections/connection_changes.cpp. A connection may also exist through its secrets alone. auth_kind is the way to
--- sign in for which the secrets were entered; check_ok is NULL until the connection was checked. sign_in_refusal tells a
--- person what to do after the provider refused the sign-in, and keeps everybody from trying it again. A change of the
+-- sign in for which the secrets were entered. check_ok tells whether the provider accepts them, by a check or by a run,
+-- and is NULL until it was asked; check_refused is 1 where it answered that it does not. sign_in_refusal tells a person
+-- what to do after the provider refused the sign-in, and keeps everybody from trying it again. A change of the
 -- connector's `auth` lifts it only where definition_mends is 1.
 CREATE TABLE IF NOT EXISTS _tavro_connections(connector TEXT NOT NULL, connection TEXT NOT NULL,
     label TEXT NOT NULL, is_default INTEGER NOT NULL DEFAULT 0, auth_kind TEXT,
@@ -443,6 +445,8 @@ void note_what_moved(db::Connection& db) {
 // The encoding of the files of a recipe, where they showed one.
 void add_encoding_of_recipes(db::Connection& db) { add_column(db, {"_tavro_import_recipes", "read_encoding", "TEXT"}); }
 
+void note_refused_checks(db::Connection& db) { add_column(db, {"_tavro_connections", "check_refused", "INTEGER"}); }
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -476,6 +480,7 @@ constexpr Step kSteps[] = {
     {16, add_readings_of_recipes},
     {17, note_what_moved},
     {18, add_encoding_of_recipes},
+    {19, note_refused_checks},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

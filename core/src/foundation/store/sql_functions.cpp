@@ -229,6 +229,8 @@ std::string only_digits(std::string text) {
 }
 
 void phone_norm(Call& call) {
+    // Few countries have national numbers of this length, so digits of it name their country.
+    constexpr std::size_t kSurelyInternational = 12;
     const auto text = text_argument(call, 0);
     if (!text) return call.result(nullptr);
     const std::string written = replace_all(trim(*text), "(0)", "");
@@ -239,7 +241,7 @@ void phone_norm(Call& call) {
             number.erase(0, 2);
         } else if (number.starts_with('0')) {
             number.replace(0, 1, country);
-        } else if (!number.starts_with(country)) {
+        } else if (!number.starts_with(country) && number.size() < kSurelyInternational) {
             number.insert(0, country);
         }
     }

@@ -14,7 +14,6 @@
 
 #include "base/crypto.h"
 #include "db/connection.h"
-#include "store/read_gate.h"
 
 // One open workspace: an encrypted SQLCipher file. There are two ways to touch it, with_writer and store_reader.
 // A connection that has met a damaged page is replaced afterwards, so the sound tables go on working.
@@ -80,21 +79,18 @@ class Store {
     bool free_idle_memory(std::chrono::steady_clock::duration unused);
 
     // Empties the journal once it is long. While reads overlap SQLite never can, and the journal would grow without
-    // end: so this holds new ones back, for as long as those under way take. A write waits no longer than for another
-    // write.
+    // end: so this holds new writes back, until those who read are done. No read waits.
     void fold_journal();
+    // Has the next call empty it however short it is. Until then the workspace's file keeps the room that is free.
+    void fold_journal_next();
     // Since when nobody has written.
     std::chrono::steady_clock::time_point last_write() const;
 
     // A connection of its own for copying the workspace as it is at one moment, while others write. Whoever changes the
     // workspace takes the WriterLock instead.
     db::Connection open_for_copy() const;
-    struct Backups {
-        std::mutex turn;  // held while one is made, because all of them write the same unfinished file first
-        std::filesystem::path newest = {};
-        std::chrono::steady_clock::time_point moment = {};  // which the newest one shows
-    };
-    Backups& backups() const { return backups_; }
+    // Held while a backup is made, because all of them write the same unfinished file first.
+    std::mutex& backup_turn() const { return backup_turn_; }
 
     // Writes at once when the writer is free. Otherwise the write joins a bounded list, which the writer's holder
     // commits before it lets go. A failure is logged.
@@ -110,7 +106,7 @@ class Store {
     std::filesystem::path file_;
     std::string key_hex_;
     StoreHooks hooks_;
-    mutable Backups backups_;
+    mutable std::mutex backup_turn_;
     std::unique_ptr<Connections> connections_;
 };
 
@@ -138,11 +134,10 @@ class Reader {
     const std::any& equipment() const;
 
   private:
-    Reader(Store& store, ReadGate::Pass pass, std::unique_ptr<PooledReader> lent);
+    Reader(Store& store, std::unique_ptr<PooledReader> lent);
 
     Store* store_;
     bool reusable_ = true;
-    ReadGate::Pass pass_;
     std::unique_ptr<PooledReader> lent_;
 };
 

@@ -1,17 +1,17 @@
 #include "api/connections.h"
 
-#include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
-#include "base/html.h"
 #include "base/text.h"
 #include "builder/access.h"
 #include "builder/overview.h"
 #include "connections/connection_changes.h"
 #include "connections/connections.h"
 #include "connections/schedules.h"
+#include "link/result_page.h"
 #include "provider/connection_check.h"
 #include "provider/oauth_sign_in.h"
+#include "runs/run_jobs.h"
 #include "sign_in/oauth_states.h"
 
 namespace tavro::api {
@@ -24,17 +24,24 @@ std::string connection_or_default(const RouteCall& call) {
     return call.body.maybe_text("connection").value_or(kDefaultConnection);
 }
 
+// Whoever renews a sign-in looks on, so the runs that waited for it do not wait for the scheduler's next tick too.
+void start_due_runs(WorkspaceCall& call) { run_due_schedules(call.server.run_services(), call.caller.store); }
+
 Json save(WorkspaceCall& call) {
     const auto connector = call.body.text("connector");
     const ConnectionForm form{call.body.maybe_text("connection"), call.body.text("label"), call.body.object("values")};
     Json answer = connection_save(call.server.providers, call.caller, connector, form, call.server.stop.token());
-    if (!form.values.empty()) builder_secrets_stored(call.caller.store, call.server.builder_signal, connector);
+    if (!form.values.empty()) {
+        builder_secrets_stored(call.caller.store, call.server.builder_signal, connector);
+        start_due_runs(call);
+    }
     return answer;
 }
 
 Json save_secrets(WorkspaceCall& call, const std::string& connector, const std::string& connection) {
     Json answer = connector_secrets_set(tokens(call), call.caller, connector, connection, call.body.object("values"));
     builder_secrets_stored(call.caller.store, call.server.builder_signal, connector);
+    start_due_runs(call);
     return answer;
 }
 
@@ -42,6 +49,7 @@ Json check(WorkspaceCall& call) {
     const auto connector = call.body.text("connector"), connection = call.body.text("connection");
     // The person may have mended the account at the provider.
     record_sign_in_renewal(call.caller, connector, connection);
+    start_due_runs(call);
     return connection_check(call.server.providers, call.caller, connector, connection, call.server.stop.token());
 }
 
@@ -75,17 +83,24 @@ constexpr std::pair<std::string_view, Json (*)(WorkspaceCall&)> kActions[] = {
     {"schedule_enable", switch_schedule},
 };
 
-net::Response callback_page(int status, std::string_view text) {
-    return {.status = status,
-            .headers = {{"content-type", "text/html; charset=utf-8"}, {"referrer-policy", "no-referrer"}},
-            .body = fmt::format("<!doctype html><html lang=en><meta charset=utf-8><title>Tavro</title>"
-                                "<body style=\"font:16px system-ui;margin:40px\"><p>{}</p>",
-                                html_escape(text))};
+net::Response callback_page(int status, const ResultPage& page) {
+    auto response = oauth_result_response(page);
+    response.status = status;
+    response.headers.add("referrer-policy", "no-referrer");
+    return response;
+}
+
+net::Response failure_page(int status, std::string_view reason) {
+    return callback_page(status, {.title = "Not connected", .message = reason});
 }
 
 }  // namespace
 
-Answer connector_overview(WorkspaceCall& call) { return connectors_overview_with_builds(tokens(call), call.caller); }
+Answer connector_overview(WorkspaceCall& call) {
+    Json overview = connectors_overview_with_builds(tokens(call), call.caller);
+    overview["redirect_uri"] = oauth_redirect_uri(call.server.settings.public_base_url);
+    return overview;
+}
 
 Answer secrets_save(WorkspaceCall& call) { return save_secrets(call, call.path[0], connection_or_default(call)); }
 
@@ -124,16 +139,19 @@ Answer oauth_callback(ServerCall& call) {
         }
     };
     try {
-        const auto outcome = connector_oauth_callback(server.providers, workspace_of(), callback, server.stop.token());
-        if (outcome.next_link.empty()) return callback_page(200, outcome.sentence);
-        auto onward = callback_page(303, "");
-        onward.headers.add("location", outcome.next_link);
-        return onward;
+        auto& store = workspace_of();
+        const auto outcome = connector_oauth_callback(server.providers, store, callback, server.stop.token());
+        if (!outcome.next_link.empty())
+            return net::Response{.status = 303,
+                                 .headers = {{"location", outcome.next_link}, {"referrer-policy", "no-referrer"}}};
+        run_due_schedules(server.run_services(), store);
+        return callback_page(
+            200, {.host = outcome.host, .ok = true, .title = "You're connected", .message = outcome.sentence});
     } catch (const Error& error) {
-        return callback_page(400, error.what());
+        return failure_page(400, error.what());
     } catch (const std::exception& error) {
         spdlog::error("OAuth callback: {}", error.what());
-        return callback_page(500, "internal error");
+        return failure_page(500, "internal error");
     }
 }
 

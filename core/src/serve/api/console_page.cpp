@@ -12,4 +12,7 @@ Answer console_page(RouteCall&) {
                          .body = std::string(embedded::console_page)};
 }
 
+// The address is relative, since a proxy may serve this one under a path prefix.
+Answer console_link(RouteCall&) { return net::Response{.status = 302, .headers = {{"location", "console"}}}; }
+
 }  // namespace tavro::api

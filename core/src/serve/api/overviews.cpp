@@ -6,6 +6,7 @@
 
 #include "base/platform.h"
 #include "base/text.h"
+#include "console/activity.h"
 #include "console/demo.h"
 #include "console/overview.h"
 
@@ -54,6 +55,10 @@ Answer data_part(WorkspaceCall& call) {
 Answer site_icon(RouteCall& call) {
     const auto icon = call.server.site_icons.favicon_for_domain(call.query("host"));
     return Json{{"icon", icon ? Json(*icon) : Json()}};
+}
+
+Answer activity_page(WorkspaceCall& call) {
+    return activity(call.caller, {.search = call.query("search"), .before = parse_integer(call.query("before"))});
 }
 
 Answer feedback_list(WorkspaceCall& call) { return Json{{"feedback", newest_feedback(call.caller, kListedFeedback)}}; }

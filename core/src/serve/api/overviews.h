@@ -11,6 +11,7 @@ Answer local_overview(WorkspaceCall& call);
 Answer data_part(WorkspaceCall& call);
 
 Answer site_icon(RouteCall& call);
+Answer activity_page(WorkspaceCall& call);
 Answer feedback_list(WorkspaceCall& call);
 Answer admin_demo_load(WorkspaceCall& call);
 

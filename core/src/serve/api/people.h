@@ -11,6 +11,7 @@ ListChanges changes_in(const RouteCall& call, std::string_view list);
 Answer people_list(WorkspaceCall& call);
 Answer person_save(AdministratorCall& call);
 Answer person_edit(AdministratorCall& call);
+Answer hidden_entries_check(AdministratorCall& call);
 Answer person_remove(AdministratorCall& call);
 
 Answer provisioned_person_save(ServerCall& call);

@@ -2,14 +2,17 @@
 
 #include "api/decision.h"
 #include "connections/schedules.h"
+#include "runs/run_jobs.h"
 
 namespace tavro::api {
 
 Answer schedule_switch(WorkspaceCall& call) {
-    return schedule_set(decider(call), {.connector = call.path[0],
-                                        .stream = call.path[1],
-                                        .enable = call.body.flag("enabled"),
-                                        .version = call.body.json("version")});
+    Json answer = schedule_set(decider(call), {.connector = call.path[0],
+                                               .stream = call.path[1],
+                                               .enable = call.body.flag("enabled"),
+                                               .version = call.body.json("version")});
+    run_due_schedules(call.server.run_services(), call.caller.store);
+    return answer;
 }
 
 }  // namespace tavro::api

@@ -15,6 +15,10 @@ Team team_of(const RouteCall& call, const std::string& name) {
 
 Answer teams(WorkspaceCall& call) { return team_list(call.caller); }
 
+Answer team_preview(WorkspaceCall& call) {
+    return tavro::team_preview(call.caller, call.path[0], changes_in(call, "members"));
+}
+
 Answer team_save(WorkspaceCall& call) { return team_set(call.caller, team_of(call, call.path[0])); }
 
 Answer team_edit(WorkspaceCall& call) { return team_change(call.caller, call.path[0], changes_in(call, "members")); }

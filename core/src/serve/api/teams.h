@@ -6,6 +6,7 @@
 namespace tavro::api {
 
 Answer teams(WorkspaceCall& call);
+Answer team_preview(WorkspaceCall& call);
 Answer team_save(WorkspaceCall& call);
 Answer team_edit(WorkspaceCall& call);
 Answer team_remove(WorkspaceCall& call);

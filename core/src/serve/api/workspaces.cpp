@@ -41,7 +41,7 @@ Answer local_space_shown(ServerCall& call) {
 }
 
 Answer workspace_backup(AdministratorCall& call) {
-    return Json{{"backup", backup_now(call.store).filename().string()}};
+    return Json{{"backup", make_backup(call.store, "manual").filename().string()}};
 }
 
 }  // namespace tavro::api

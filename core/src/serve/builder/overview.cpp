@@ -49,10 +49,7 @@ Json connectors_overview_with_builds(TokenCache& tokens, const Caller& caller) {
     const auto name_of = [](JsonView entry) { return entry.text("name"); };
     for (auto& [name, build] : builds_by_connector(*store_reader(caller.store))) {
         auto entry = std::ranges::lower_bound(entries, name, {}, name_of);
-        if (entry == entries.end() || name_of(*entry) != name) {
-            if (entries.size() >= kMostInOverview) continue;
-            entry = entries.insert(entry, std::move(build.entry));
-        }
+        if (entry == entries.end() || name_of(*entry) != name) entry = entries.insert(entry, std::move(build.entry));
         const Json building = {{"phase", build.phase}, {"paused", build.paused}};
         entry->update(building);
         (*entry)["building"] = building;

@@ -8,6 +8,7 @@
 
 #include "base/json_view.h"
 #include "connections/schedules.h"
+#include "connectors/owned_tables.h"
 #include "db/sql.h"
 #include "definitions/visible_streams.h"
 #include "definitions/whole_sight.h"
@@ -176,6 +177,7 @@ Json connector_entries(db::Connection& db, const Caller& caller, Room& room, Str
                               {"auth", or_null(spec.auth.kind)},
                               {"streams", std::move(streams)},
                               {"webhooks", webhook_names(spec)}});
+        if (is_detached(db, spec)) connectors.back()["detached"] = true;
     }
     return connectors;
 }

@@ -11,6 +11,7 @@
 #include "connections/schedules.h"
 #include "connections/secrets.h"
 #include "connectors/connection_status.h"
+#include "console/activity.h"
 #include "console/inventory.h"
 #include "definitions/whole_sight.h"
 #include "guard/row_count.h"
@@ -68,23 +69,13 @@ Json connector_versions(Store& store) {
     return connectors;
 }
 
-// The names of the declared secrets that one connection has.
-Json set_secrets(const ConnectorSpec& spec, const ConnectorSecrets& stored) {
-    Json names = Json::array();
-    for (const auto& secret : spec.secrets)
-        if (stored.contains(secret.name)) names.push_back(secret.name);
-    return names;
-}
-
 Json connector_entry(db::Connection& db, const Sight& sight, const Connector& connector) {
     const auto& spec = connector.spec;
     Json connections = Json::array(), streams = Json::array();
     ConnectorSecrets stored_secrets;
     for (const auto& code : connection_codes(db, connector.name)) {
-        auto own_secrets = connection_secrets(db, connector.name, code);
-        connections.push_back({{"name", code}, {"secrets_set", set_secrets(spec, own_secrets)}});
-        if (const auto end = sign_in_end(own_secrets)) connections.back()["signed_in_until"] = *end;
-        stored_secrets.merge(std::move(own_secrets));
+        connections.push_back({{"name", code}});
+        stored_secrets.merge(connection_secrets(db, connector.name, code));
     }
     for (const auto& stream : spec.streams) {
         if (!sight.sees(stream.target_table)) continue;
@@ -96,22 +87,6 @@ Json connector_entry(db::Connection& db, const Sight& sight, const Connector& co
             {"version", connector.version},          {"host", or_null(spec.base_url)},
             {"auth", or_null(spec.auth.kind)},       {"secrets", declared_secrets(spec, stored_secrets)},
             {"streams", std::move(streams)}};
-}
-
-// A summary may be the text of a statement, with the values in it.
-Json newest_audit_entries(const Caller& caller) {
-    Json entries = Json::array();
-    auto db = store_reader(caller.store);
-    for (auto& row : db->query("SELECT at, actor, tool, outcome, summary FROM _tavro_audit "
-                               "WHERE ?1 IS NULL OR actor=?1 ORDER BY id DESC LIMIT 30",
-                               caller.only_author())) {
-        entries.push_back({{"at", row.text(0)},
-                           {"actor", row.text(1)},
-                           {"tool", row.text(2)},
-                           {"outcome", row.text(3)},
-                           {"summary", row.json(4)}});
-    }
-    return entries;
 }
 
 Json tables_with_column_counts(Json tables) {
@@ -195,7 +170,7 @@ Json console_admin_overview(const Caller& caller, const DailyBackups& backups) {
     overview["schedules"] = schedules_for(caller);
     overview["health"] = health_to_draw(caller, backups);
     overview["feedback"] = newest_feedback(caller, kShownFeedback);
-    overview["audit"] = newest_audit_entries(caller);
+    overview["audit"] = activity(caller, {})["audit"];
     return overview;
 }
 

@@ -4,11 +4,13 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <map>
 
 #include "base/text.h"
 #include "catalog/visible.h"
 #include "connections/connections.h"
 #include "connections/schedules.h"
+#include "connectors/owned_tables.h"
 #include "definitions/connector.h"
 #include "definitions/visible_streams.h"
 #include "defs/checks.h"
@@ -128,7 +130,27 @@ SELECT r.connector, r.stream, r.status, r.started FROM streams s JOIN _tavro_con
 ORDER BY r.connector, r.stream)sql",
                                           kStreamsWithRuns);
 
+// The streams that still run, or are kept as archives. The log also holds the runs of those that are gone.
+class KnownStreams {
+  public:
+    explicit KnownStreams(db::Connection& db) {
+        for (const auto& connector : all_connectors(db)) {
+            const auto state = is_detached(db, connector.spec) ? "detached" : "";
+            for (const auto& stream : connector.spec.streams) states_[{connector.name, stream.name}] = state;
+        }
+    }
+    // "removed", "detached", or empty for a stream in service.
+    std::string_view out_of_service(const std::string& connector, const std::string& stream) const {
+        const auto found = states_.find({connector, stream});
+        return found == states_.end() ? "removed" : found->second;
+    }
+
+  private:
+    std::map<std::pair<std::string, std::string>, std::string_view> states_;
+};
+
 Json last_runs(db::Connection& db, const VisibleStreams& visible) {
+    const KnownStreams known(db);
     Json runs = Json::array();
     for (auto& row : db.query(kLastRuns)) {
         if (!visible.shows(row.text(0), row.text(1))) continue;
@@ -136,6 +158,8 @@ Json last_runs(db::Connection& db, const VisibleStreams& visible) {
                         {"stream", row.json(1)},
                         {"last_status", row.json(2)},
                         {"last_run", row.json(3)}});
+        const auto state = known.out_of_service(row.text(0), row.text(1));
+        if (!state.empty()) runs.back()["out_of_service"] = state;
     }
     return runs;
 }
@@ -245,13 +269,14 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     if (!failing.empty()) problems.push_back({"checks failing", failing});
     for (const auto& schedule : stopped) problems.push_back({"schedule paused, " + schedule});
     if (!partial.empty()) {
-        problems.push_back({fmt::format(
-            "the last runs of {} did not bring everything: `connector_run_list` shows why. Where they made as "
-            "many calls as `max_pages` allows, they read the same records again each time",
-            join(partial, ", "))});
+        problems.push_back(
+            {"the last runs did not bring everything, and `connector_run_list` shows why. Where they made "
+             "as many calls as `max_pages` allows, they read the same records again each time",
+             partial, "partial_runs"});
     }
     for (auto& records : vanished) problems.push_back({std::move(records)});
-    if (!failed.empty()) problems.push_back({"the last runs failed, and `connector_run_list` shows why", failed});
+    if (!failed.empty())
+        problems.push_back({"the last runs failed, and `connector_run_list` shows why", failed, "failed_runs"});
     for (const auto& schedule : cut_short)
         problems.push_back(
             {"the last scheduled run did not come to its end, and is repeated within 15 minutes, " + schedule});

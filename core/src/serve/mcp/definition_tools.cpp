@@ -78,7 +78,7 @@ std::vector<Tool> definition_tools() {
          [](ToolCall& call) { return view_refresh(call.caller, call.args.text("name")); }},
         {"view_drop", destructive, "Drop view", "schema",
          [](ToolCall& call) { return view_drop(call.caller, call.args.text("name")); }},
-        {"check_define", destructive, "Define check", "schema", define_check},
+        {"check_define", destructive, "Define check", "schema", define_check, "name"},
         {"check_run", audit_policy, "Run check", "read",
          [](ToolCall& call) { return check_run(call.caller, call.args.texts("names")); }},
     };

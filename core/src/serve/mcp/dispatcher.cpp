@@ -5,6 +5,7 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "db/sql.h"
 #include "guide/why.h"
 #include "mcp/arguments.h"
 #include "policy/effective.h"
@@ -32,7 +33,9 @@ void audit_policies(const ToolCall& call, bool succeeded) try {
 Json run_handler(ToolCall& call) {
     const Tool& tool = call.tool;
     const auto record = [&](bool succeeded) {
-        if (!tool.audited.empty()) audit_call(call, succeeded, call.args.text(tool.audited));
+        if (tool.audited.empty()) return;
+        const auto subject = call.args.text(tool.audited);
+        audit_call(call, succeeded, tool.audited == "sql" ? sql::without_values(subject) : subject);
     };
     try {
         if (tool.right != kForEverybody) require_right(call.caller.person, tool.right);

@@ -51,7 +51,7 @@ struct Tool {
     std::string_view right;
     Handler handler;
     // The argument that the audit entry of every call is about, refused calls too. Empty where the operation itself
-    // records what it changed, and where nothing changes.
+    // records what it changed, and where nothing changes. An SQL text is recorded without its values.
     std::string_view audited = {};
 
     bool is(Trait trait) const { return (traits & trait) != 0; }
@@ -60,7 +60,7 @@ struct Tool {
 };
 
 // Records the call in the workspace's audit, as "ok" or "refused". The summary is what the call was about: an SQL text,
-// a name.
+// a name, and no values.
 void audit_call(const ToolCall& call, bool succeeded, std::string_view summary);
 
 // The code of the connection that the arguments `connector` and `connection` mean.

@@ -83,7 +83,7 @@ std::vector<Tool> workspace_tools() {
          [](ToolCall& call) {
              return table_describe(call.caller, call.args.text("table"), call.args.count("sample"));
          }},
-        {"table_upsert", destructive, "Upsert table", "write", upsert_table},
+        {"table_upsert", destructive, "Upsert table", "write", upsert_table, "table"},
         {"table_history", read_only | audit_policy, "History table", "read",
          [](ToolCall& call) {
              return table_history(call.caller, {.table = call.args.text("table"),

@@ -63,7 +63,9 @@ class Passage {
         if (!answer) answer = admit();
         if (answer) return std::move(*answer);
         const auto handle = [&](const auto& handler) { answer = answer_of(handler).response; };
-        if (auto failure = failure_of([&] { std::visit(handle, route_.handle); })) return std::move(*failure);
+        auto failure = failure_of([&] { std::visit(handle, route_.handle); });
+        record_outcome(route_.guard, visitor_, join(path_, "/"), !failure && answer->status < 400);
+        if (failure) return std::move(*failure);
         return marked(std::move(*answer));
     }
 
@@ -168,15 +170,6 @@ class Passage {
     Visitor visitor_;
     bool admitted_ = false;
 };
-
-void remove_leftovers(const std::filesystem::path& body_file) {
-    std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(body_file.parent_path(), error)) {
-        const auto name = entry.path().filename().string();
-        if (!name.starts_with(body_file.filename().string() + '.') || !name.ends_with(".tmp")) continue;
-        if (!std::filesystem::remove(entry, error)) spdlog::warn("{} is not removed: {}", name, error.message());
-    }
-}
 
 }  // namespace
 

@@ -53,8 +53,9 @@ bool may_pass(const Person& person, Passes passes) {
 }
 
 // The route may be a read, which must not wait for the writer. A route that writes finds the entry committed.
-void audit(const Guard& guard, Store& store, std::string_view actor, std::string_view outcome) {
-    record_audit_of_read(store, actor, std::string("console_").append(guard.action), outcome, "");
+void audit(const Guard& guard, Store& store, std::string_view actor, std::string_view outcome,
+           std::string_view subject = "") {
+    record_audit_of_read(store, actor, std::string("console_").append(guard.action), outcome, subject);
 }
 
 std::optional<net::Response> refuse_service(const ServerState& server, const net::Request& request) {
@@ -88,7 +89,6 @@ std::optional<net::Response> refuse_person(const Guard& guard, ServerState& serv
         audit(guard, *visitor.store, person, "refused");
         return forbidden("forbidden");
     }
-    if (guard.audited) audit(guard, *visitor.store, person, "ok");
     return std::nullopt;
 }
 
@@ -96,10 +96,7 @@ std::optional<net::Response> refuse_admin(const Guard& guard, ServerState& serve
                                           Visitor& visitor) {
     const auto token = bearer_digest(request);
     if (equal_digests(token, server.admin_digest)) {
-        if (guard.audited) {
-            visitor.store = find_workspace(server, request_workspace(server, request));
-            if (visitor.store) audit(guard, *visitor.store, "administrator", "ok");
-        }
+        if (guard.audited) visitor.store = find_workspace(server, request_workspace(server, request));
         return std::nullopt;
     }
     if (equal_digests(token, server.service_digest)) return refuse_person(guard, server, request, visitor);
@@ -142,6 +139,12 @@ std::optional<net::Response> refuse(const Guard& guard, ServerState& server, con
             return refuse_provision(server, request);
     }
     return net::status_only(401);
+}
+
+void record_outcome(const Guard& guard, const Visitor& visitor, std::string_view subject, bool succeeded) {
+    if (!guard.audited || !visitor.store) return;
+    audit(guard, *visitor.store, visitor.person ? visitor.person->email : "administrator", succeeded ? "ok" : "refused",
+          subject);
 }
 
 void log_refused_token(ServerState& server, const Route& route, const net::Request& request) {

@@ -18,6 +18,10 @@ struct Visitor {
 std::optional<net::Response> refuse(const Guard& guard, ServerState& server, const net::Request& request,
                                     Visitor& visitor);
 
+// Records in the audit what became of a request that such a guard let pass. The subject is what was to change: a
+// person, a team, a connector.
+void record_outcome(const Guard& guard, const Visitor& visitor, std::string_view subject, bool succeeded);
+
 // Helps whoever wonders why a client gets a 401. Logs 10 refusals a minute at most.
 void log_refused_token(ServerState& server, const Route& route, const net::Request& request);
 

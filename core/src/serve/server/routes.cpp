@@ -11,6 +11,7 @@
 #include "api/remote_servers.h"
 #include "api/schedules.h"
 #include "api/scripts.h"
+#include "api/server_icon.h"
 #include "api/teams.h"
 #include "api/tracking.h"
 #include "api/transfer.h"
@@ -44,7 +45,10 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
     // clang-format off
     return {
         {"GET", "/health", kOpen, health, {.in_place = true}},
+        {"GET", "/", kOpen, console_link, {.in_place = true}},
         {"GET", "/console", kOpen, console_page, {.in_place = true}},
+        {"GET", "/console/", kOpen, console_page, {.in_place = true}},
+        {"GET", "/icon.png", kOpen, server_icon, {.in_place = true}},
         {"GET", "/upload/{ws}/{token}", kOpen, upload_page},
         {"PUT", "/upload/{ws}/{token}", kOpen, upload_put, {.body = bytes, .body_limit = 30 * 1024 * 1024, .check_head = upload_check}},
         {"GET", "/oauth/callback", kOpen, oauth_callback},
@@ -56,10 +60,12 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"PUT", "/admin/people/{email}", audited_admin(administrator, "people_set"), person_save, {.body = json}},
         {"PATCH", "/admin/people/{email}", audited_admin(administrator, "people_set"), person_edit, {.body = json}},
         {"DELETE", "/admin/people/{email}", audited_admin(administrator, "people_remove"), person_remove, {.failure = bare}},
+        {"POST", "/admin/people/hidden", admin(administrator, "hidden_check"), hidden_entries_check, {.body = json}},
         {"GET", "/admin/teams", admin(readers, "teams"), teams},
         {"PUT", "/admin/teams/{team}", audited_admin(managers, "team_set"), team_save, {.body = json}},
         {"PATCH", "/admin/teams/{team}", audited_admin(managers, "team_set"), team_edit, {.body = json}},
         {"DELETE", "/admin/teams/{team}", audited_admin(managers, "team_set"), team_remove, {.body = json}},
+        {"POST", "/admin/teams/{team}/preview", admin(managers, "team_preview"), team_preview, {.body = json}},
         {"GET", "/admin/policies", admin(managers, "policies"), policies},
         {"GET", "/admin/policies/{name}", admin(managers, "policy_review"), policy_review},
         {"POST", "/admin/policies/{name}/{decision}", audited_admin(managers, "policy_decide"), policy_decision, {.body = json}},
@@ -70,6 +76,7 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/admin/overview", admin(readers, "overview"), admin_overview, {.failure = server_error}},
         {"GET", "/admin/ui/data", admin(managers, "ui_data"), data_part},
         {"GET", "/admin/ui/favicon", admin(readers, "ui_favicon"), site_icon},
+        {"GET", "/admin/activity", admin(managers, "activity"), activity_page},
         {"GET", "/admin/feedback", admin(managers, "feedback"), feedback_list, {.failure = bare}},
         {"POST", "/admin/demo", audited_admin(administrator, "demo"), admin_demo_load},
         {"GET", "/admin/packs", admin(managers, "packs"), pack_list},

@@ -16,6 +16,7 @@
 #include "base/stop_signals.h"
 #include "base/text.h"
 #include "base/ticker.h"
+#include "net/certificate_roots.h"
 #include "net/proxy.h"
 #include "net/server.h"
 #include "runs/run_jobs.h"
@@ -25,6 +26,7 @@
 #include "state/server_state.h"
 #include "store/backups.h"
 #include "store/compaction.h"
+#include "store/layout.h"
 #include "store/people.h"
 
 namespace tavro {
@@ -58,6 +60,8 @@ void start_logging(const Settings& settings) {
     // It may hold a password, so only its name is told.
     for (const auto& name : net::misread_proxies())
         spdlog::warn("{} holds no proxy's address: requests that it concerns fail", name);
+    if (!net::has_certificate_roots())
+        spdlog::warn("SSL_CERT_FILE names no file of certificates: no other server is trusted");
 }
 
 // Links for people begin with it, and a browser takes one without a scheme for a path.
@@ -207,6 +211,7 @@ void serve(const Settings& settings) {
     refuse_unknown_rights(settings);
 
     const auto master_key = load_master_key(settings);
+    check_master_key(master_key);
     const auto data_folder_lock = lock_data_folder(settings.data_dir);
     keep_others_out(settings.data_dir);
     ServerState state(settings, master_key);

@@ -55,11 +55,17 @@ class Variables {
     }
 
     // It may hold a password, so it is not told.
+    std::string exact_address(const std::string& name, std::string_view fallback, std::string_view scheme = "http") {
+        const auto given = text(name);
+        const auto url = net::Url::parse(given.value_or(""));
+        const auto secure = fmt::format("{}s", scheme);
+        if (given && !given->empty() && (!url || (url->scheme() != scheme && url->scheme() != secure)))
+            misread_.push_back(
+                fmt::format("{} is no address with {}:// or {}://: requests to it fail", name, secure, scheme));
+        return given.value_or(std::string(fallback));
+    }
     std::string address(const std::string& name, std::string_view fallback) {
-        const auto given = text(name, fallback);
-        if (!given.empty() && !net::Url::parse(given))
-            misread_.push_back(fmt::format("{} is no address with https:// or http://: requests to it fail", name));
-        return net::without_trailing_slashes(given);
+        return net::without_trailing_slashes(exact_address(name, fallback));
     }
 
     // However many digits it has. Any other text, also one with a minus, gives the fallback.
@@ -157,13 +163,14 @@ Settings::Settings(const Environment& environment) {
     companion.target = variables.text("TAVRO_COMPANION_DIR", folder.string());
 
     account_service = variables.address("TAVRO_GATEWAY_AUTH", vendor::kAccountService);
-    relay = variables.text("TAVRO_GATEWAY_RELAY", relay_address(account_service));
+    relay = variables.exact_address("TAVRO_GATEWAY_RELAY", relay_address(account_service), "ws");
     connector_registry = variables.address("TAVRO_REGISTRY_URL", vendor::kConnectorRegistry);
     mcp_catalog.address = variables.address("TAVRO_CATALOG_URL", vendor::kCatalogService);
     mcp_catalog.refresh_period =
         variables.time("TAVRO_CATALOG_REFRESH_SECS", mcp_catalog.refresh_period, 0s, seconds(365 * 24h));
     mcp_sign_in.redirect = variables.address("TAVRO_OAUTH_CALLBACK_BASE", account_service) + "/oauth/mcp/callback";
-    mcp_sign_in.client_metadata = variables.text("TAVRO_CIMD_URL", account_service + "/oauth/client-metadata.json");
+    mcp_sign_in.client_metadata =
+        variables.exact_address("TAVRO_CIMD_URL", account_service + "/oauth/client-metadata.json");
     mcp_sign_in.announced = !for_tests || !variables.is_one("TAVRO_OAUTH_SKIP_SERVICE");
     telemetry = telemetry_project(variables);
     if (for_tests) extension_registry = variables.text("TAVRO_EXT_TEST_REGISTRY", "");

@@ -37,7 +37,7 @@ TEST_F(ConnectionChanges, ARemovalTakesOnlyWhatBelongsToTheConnection) {
 TEST_F(ConnectionChanges, ALateCheckBringsNoRemovedConnectionBack) {
     const auto checked = read_connection(space.store, "crm", "axb");
     connection_remove(tokens, Caller::administrator(space), "crm", "axb");
-    record_connection_check(space, checked, true, "accepted");
+    record_connection_check(space, checked, CheckOutcome::accepted, "accepted");
     EXPECT_EQ(connection_codes(*store_reader(space), "crm"), std::vector<std::string>{"a_b"});
 }
 

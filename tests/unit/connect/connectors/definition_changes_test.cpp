@@ -519,9 +519,13 @@ TEST_F(BuiltUpon, ASecondPurgeRemovesTheConnectorAndFreesTheNames) {
         return std::distance(begin(files), end(files));
     };
     const auto listed = [&] { return member(call("connector_list", nullptr)["connectors"].at(0), "detached"); };
-    EXPECT_EQ(listed(), nullptr);
+    execute("INSERT INTO _tavro_connector_runs(connector,stream,dry_run,status) VALUES('shop','items',0,'ok')");
+    const auto health = [&] {
+        return member(call("workspace_health", nullptr)["connector_streams"].at(0), "out_of_service");
+    };
+    EXPECT_EQ(json_text({listed(), health()}), "[null,null]");
     detach("keep");
-    EXPECT_EQ(listed(), true);
+    EXPECT_EQ(json_text({listed(), health()}), R"([true,"detached"])");
     EXPECT_NE(detach("purge")["backup"], nullptr);
     EXPECT_EQ(listed(), true);
     const auto taken = with_streams({stream_spec("items")});
@@ -535,6 +539,7 @@ TEST_F(BuiltUpon, ASecondPurgeRemovesTheConnectorAndFreesTheNames) {
     EXPECT_EQ(answer["reattach"], "the connector is gone: `connector_define` makes it anew");
     EXPECT_EQ(backups(), before);
     EXPECT_EQ(call("connector_list", nullptr)["connectors"], Json::array());
+    EXPECT_EQ(health(), "removed");
     EXPECT_EQ(define(taken, "other")["tables"][0]["action"], "created (sealed)");
 }
 

@@ -9,6 +9,7 @@
 #include "defs/checks.h"
 #include "defs/views.h"
 #include "hub/browser_hub.h"
+#include "imports/recipes.h"
 #include "meaning/definitions.h"
 #include "store/backups.h"
 #include "support/connector_spec.h"
@@ -116,6 +117,8 @@ TEST_F(Import, AFileThatWasTamperedWithChangesNothing) {
         {"INSERT INTO _tavro_connectors(name) VALUES('../x')", "import: '../x' cannot be imported"},
         {"PRAGMA writable_schema=ON; UPDATE sqlite_master SET sql=sql||'; DROP TABLE _tavro_people' WHERE name='a'",
          "database: Multiple statements provided"},
+        {"PRAGMA writable_schema=ON; UPDATE sqlite_master SET sql=rtrim(sql,')')||', CHECK(given<>1))' WHERE name='a'",
+         "import: the file is damaged: export the space again"},
         // SQLite skips the second definition of a name when it loads the file, and so never judges it.
         {entry("loot", "table") +
              "CREATE TABLE LOOT(vals); PRAGMA writable_schema=ON; INSERT INTO sqlite_master VALUES('table','loot',"
@@ -130,11 +133,23 @@ TEST_F(Import, AFileThatWasTamperedWithChangesNothing) {
     for (const auto& [tampering, error] : cases) {
         Space forged;
         define_table(forged, "a", "given");
+        forged.execute("INSERT INTO a(given) VALUES(1)");
         write_transfer_file(forged, file);
         db::Connection::writer(file.path).batch("PRAGMA key=\"x'" + file.key + "'\";" + tampering);
         EXPECT_EQ(error_of([&] { import_transfer_with_connectors(live, target, file, true); }), error);
         EXPECT_EQ(target.rows("SELECT sql FROM sqlite_master"), schema) << error;
     }
+}
+
+TEST_F(Import, ATableComesWithItsRecipe) {
+    define_table(source, "costs", "note");
+    define_table(target, "bills", "note");
+    import_recipe_save({target, full_person()}, "bank", {{"table", "bills"}});
+    import_recipe_save({source, full_person()}, "bank", {{"table", "costs"}});
+    move();
+    EXPECT_EQ(target.rows("SELECT name, owner, sealed_at IS NULL FROM _tavro_tables ORDER BY name"),
+              "bills,null,1 costs,import:bank,0");
+    EXPECT_EQ(import_recipe_get({target, full_person()}, "bank")["spec"]["table"], "costs");
 }
 
 TEST_F(Import, AForgedVersionLeavesOthersToFollow) {

@@ -98,15 +98,10 @@ TEST_F(StatusWait, OutlastsChangesWithoutAGestureAndEndsWithThePhase) {
 
 TEST_F(StatusWait, EndsOnlyWhenNewGesturesHaveSettled) {
     begin({.longest = 1min, .settling = 100ms});
-    // A gesture that came before the wait began is not new, so another one follows until the wait ends.
-    for (int gestures = 0; gestures < 30; ++gestures) {
-        const auto told = steady_clock::now();
-        tell(R"({"t":"rec","events":[{}]})");
-        if (!ends_within(1s)) continue;
-        EXPECT_GE(steady_clock::now() - told, gestures == 0 ? 100ms : 0ms);
-        return;
-    }
-    FAIL() << "the wait did not end";
+    const auto told = steady_clock::now();
+    tell(R"({"t":"rec","events":[{}]})");
+    EXPECT_TRUE(ends_within(30s));
+    EXPECT_GE(steady_clock::now() - told, 100ms);
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "remote_space.h"
-#include "runs/tool_key.h"
 #include "runs/tool_stream.h"
 #include "support/governed_space.h"
 
@@ -126,7 +125,7 @@ TEST_F(McpBringIn, TheTableHoldsWhatTheServerHoldsWhateverTheFormOfItsList) {
         const Json brought = bring_in({{"tool", tool}});
         EXPECT_EQ(members(brought, {"status", "rows_written", "complete", "key"}),
                   json_text({"ok", 7, listing.is_complete, "id"}));
-        EXPECT_EQ(brought.contains("note"), !listing.is_complete);
+        EXPECT_TRUE(listing.is_complete || brought.contains("note"));
         EXPECT_EQ(active(brought), "1a 2b 3c 4d 5e 6f 7g");
 
         records.erase(1);
@@ -151,6 +150,16 @@ TEST_F(McpBringIn, AnAnswerWithoutAListDeletesNothingAndAnEmptyListAll) {
         const Json run = run_items();
         EXPECT_EQ(json_text({run["status"], run["complete"], active(brought)}), expected);
     }
+}
+
+TEST_F(McpBringIn, AnAnswerWithoutAnyResultIsNoEmptyList) {
+    Json content = Json::array();
+    for (const auto& record : records) content.push_back(text_part(record));
+    remote.tool_result = [&](const Json&) { return Json{{"content", content}}; };
+    const Json brought = bring_in();
+    remote.tool_result = [](const Json&) { return Json::object(); };
+    EXPECT_EQ(run_items()["status"], "failed");
+    EXPECT_EQ(active(brought), "1a 2b 3c 4d 5e 6f 7g");
 }
 
 TEST_F(McpBringIn, ARefusalGivesTheServersOwnReason) {
@@ -181,6 +190,56 @@ TEST_F(McpBringIn, RecordsWithoutAKeyOfTheirOwnAreToldOf) {
                                                            HasSubstr("1 record(s) have no key (id)")));
 }
 
+// The first pages hold each customer once.
+TEST_F(McpBringIn, TheKeyIsJudgedByEverythingThatWasRead) {
+    records = Json::array();
+    for (int i = 0; i < 60; ++i) records.push_back({{"customer_id", i % 40}, {"note", fmt::format("n{}", i)}});
+    describe("list_orders", {{"offset", 0}, {"limit", 10}});
+    remote.tool_result = [&](const Json& arguments) {
+        return structured({{"orders", slice(records, arguments.value("offset", 0), 10)}});
+    };
+    const Json brought = bring_in({{"tool", "list_orders"}});
+    EXPECT_EQ(members(brought, {"status", "rows_written", "key", "note"}), R"(["ok",60,"note",null])");
+    const auto table = bare_text(brought["table"]);
+    EXPECT_EQ(rows("SELECT count(*), count(_deleted_at) FROM " + table), "60,0");
+
+    // From here on the table has its key, and a record that it does not tell apart would take the row of another.
+    records.push_back({{"customer_id", 77}, {"note", "n3"}});
+    const auto run = [&] {
+        return call("connector_run", {{"connector", kConnector}, {"stream", "list_orders"}, {"dry_run", false}});
+    };
+    EXPECT_EQ(run()["status"], "partial");
+    run();
+    EXPECT_THAT(call("connector_run_list")["runs"][0]["error"].dump(),
+                testing::AllOf(HasSubstr(R"(\"customer_id\":3)"), HasSubstr(R"(\"customer_id\":77)")));
+    EXPECT_THAT(call("workspace_health")["problems"].dump(), HasSubstr("list_orders (connection default)"));
+}
+
+TEST_F(McpBringIn, ALoneOrderIsNoListOfItsLines) {
+    const auto order = [](int number) {
+        return Json{{"order_id", number}, {"lines", {{{"sku", "a"}}, {{"sku", "b"}}}}};
+    };
+    Json content = {text_part(order(1))};
+    remote.tool_result = [&](const Json&) { return Json{{"content", content}}; };
+    describe("list_orders", Json::object());
+    const Json brought = bring_in({{"tool", "list_orders"}});
+    EXPECT_EQ(members(brought, {"rows_written", "key"}), R"([1,"order_id"])");
+
+    // Nothing tells a list of parts from what the tool is called, so its owner is told when the form changes.
+    describe("get_all", Json::object());
+    content = {text_part({{"name", "x"}, {"lines", {{{"sku", "a"}}, {{"sku", "b"}}}}})};
+    EXPECT_EQ(members(bring_in({{"tool", "get_all"}}), {"rows_written", "key"}), R"([2,"sku"])");
+    content.push_back(text_part({{"name", "y"}, {"lines", Json::array()}}));
+    const Json run = call("connector_run", {{"connector", kConnector}, {"stream", "get_all"}, {"dry_run", false}});
+    EXPECT_THAT(members(run, {"status", "error"}), HasSubstr("each record as a text of its own"));
+}
+
+TEST_F(McpBringIn, TellsWhichOfSeveralListsItTook) {
+    remote.serve_structured({{"entities", {{{"name", "Ann"}}}},
+                             {"relations", {{{"from", "Ann"}, {"to", "Bo"}}, {{"from", "Bo"}, {"to", "Cy"}}}}});
+    EXPECT_THAT(bare_text(bring_in()["note"]), HasSubstr("`relations` was brought in, and not: entities (1)"));
+}
+
 TEST_F(McpBringIn, DifferentToolsHaveDifferentStreamsAndKeepThem) {
     remote.serve_structured({{{"id", 1}}});
     const std::string stem = "list_customers_of_the_whole_company";
@@ -205,25 +264,33 @@ TEST(ToolNames, ALongHostLeavesRoomForTheTool) {
     EXPECT_EQ(table("list_clients"), "mcp_mcp_internal_tools_of_th_list_clients");
 }
 
-TEST(ToolKey, TellsAllRecordsApart) {
+ToolFields fields_of(const char* records) {
+    ToolFields fields("list_orders");
+    const Json list = parse_json(records).value();
+    std::vector<std::string> page;
+    for (const auto& record : list) page.push_back(json_text(record));
+    fields.add(page);
+    return fields;
+}
+
+TEST(ToolFields, TellAllRecordsApart) {
     const std::pair<const char*, const char*> cases[] = {
         {R"([{"n":1,"paid":true,"customer_id":7,"uuid":"a"},{"n":2,"customer_id":"7","uuid":"b"}])", "uuid"},
         {R"([{"id":1,"line":1},{"id":1,"line":2},{"id":2,"line":1}])", "id line"},
         {R"([{"amount":1.5,"updated_at":"x","email":"a"},{"amount":2.5,"updated_at":"y","email":"b"}])", "email"},
         {R"([{"id":1},{"id":null}])", ""},
         {R"([{"n":1},{"n":1}])", ""},
+        {R"([{"paid":"1","customer_id":7,"orderNo":"a"},{"paid":"2","customer_id":8,"orderNo":"b"}])", "orderno"},
+        {R"([{"customer_id":7,"id":1},{"customer_id":8,"id":2}])", "id"},
+        {R"([{"paid":"1","note":"a"},{"paid":"2","note":"a"}])", "paid"},
     };
-    for (const auto& [records, expected] : cases) {
-        std::vector<ToolColumn> columns;
-        const Json list = *parse_json(records);
-        for (const auto& [name, value] : list[0].items()) columns.push_back({name, name});
-        EXPECT_EQ(join(choose_key(columns, list.get<std::vector<Json>>()), " "), expected) << records;
-    }
+    for (const auto& [records, expected] : cases)
+        EXPECT_EQ(join(fields_of(records).choose_key(), " "), expected) << records;
 }
 
 TEST(ToolStream, EachSimpleFieldHasAColumnOfItsOwn) {
     const auto mapping = [](const char* records) {
-        return member(tool_stream({"s", "t"}, "", parse_json(records)->get<std::vector<Json>>()), "mapping");
+        return member(tool_stream({"s", "t"}, "", fields_of(records)), "mapping");
     };
     EXPECT_EQ(json_text(mapping(
                   R"([{"ID":1,"id":2,"User Name":null,"2fa":true,"tags":[],"a.b":1},{"ID":2,"User Name":"x"}])")),

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "support/remote_peer.h"
 #include "support/space.h"
+#include "support/tls_server.h"
 
 namespace tavro::test {
 namespace {
@@ -43,6 +44,12 @@ TEST_F(McpProbe, JudgesTheFirstAnswerByItsStatusAlone) {
         remote.on("/mcp", reply);
         EXPECT_EQ(verdict(remote.address()), expected);
     }
+}
+
+TEST_F(McpProbe, TellsThatACertificateIsNotTrusted) {
+    const TlsServer server([](TlsStream) {});
+    EXPECT_EQ(verdict(server.url("https://localhost")),
+              "unreachable the request failed: SSL certificate problem: self-signed certificate");
 }
 
 TEST_F(McpProbe, ContactsNoAddressThatBreaksTheRule) {

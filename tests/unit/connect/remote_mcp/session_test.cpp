@@ -181,9 +181,42 @@ TEST_F(McpSession, KeepsItsTimeLimit) {
     timeout = std::chrono::milliseconds(0);
     EXPECT_EQ(failure_of(Reply::silence()), "the MCP server did not answer in time: a call may take 0 s");
     timeout = std::chrono::milliseconds(1500);
-    const auto stays_open = Reply::stream({"data: {\"id\":1,\"result\":{}}\n\n"}).then_silence();
-    EXPECT_EQ(failure_of(stays_open.header("content-type", "text/event-stream")),
+    EXPECT_EQ(failure_of(Reply::stream({"data: {\"id\":2,\"result\":{}}\n\n"})
+                             .then_silence()
+                             .header("content-type", "text/event-stream")),
               "the MCP server did not answer in time: a call may take 1.5 s");
+}
+
+// The server takes none of the answers, and each would have a time limit of its own.
+TEST_F(McpSession, KeepsItsTimeLimitWhileTheServerAsksAgainAndAgain) {
+    timeout = std::chrono::milliseconds(300);
+    std::string asked;
+    for (int i = 0; i < 100; ++i) asked += "data: {\"id\":\"p\",\"method\":\"ping\"}\n\n";
+    remote.on("/mcp", [&](const KeptRequest& request) {
+        if (!request.json().contains("method")) return Reply::silence();
+        return Reply::stream({asked}).then_silence().header("content-type", "text/event-stream");
+    });
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_THAT(error_of([&] { session().open(); }), HasSubstr("did not answer in time"));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4)) << "one answer may take 5 s";
+}
+
+TEST_F(McpSession, ReadsAnAnswerWhoseStreamStaysOpenAndKeepsTheConnectionOfOneThatEnds) {
+    bool ends = false;
+    remote.on("/mcp", [&](const KeptRequest& request) {
+        const Json response = {{"id", member(request.json(), "id")}, {"result", {{"tools", {{{"name", "a"}}}}}}};
+        const auto reply =
+            Reply::stream({"data: " + json_text(response) + "\n\n"}).header("content-type", "text/event-stream");
+        return ends ? reply : reply.then_silence();
+    });
+    auto open = session();
+    open.open();
+    EXPECT_EQ(open.list_tools().size(), 1U);
+    ends = true;
+    open.list_tools();
+    const auto connections = remote.connections();
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(open.list_tools().size(), 1U);
+    EXPECT_EQ(remote.connections(), connections);
 }
 
 TEST_F(McpSession, SendsNothingWithABrokenTokenOrToAPrivateAddress) {

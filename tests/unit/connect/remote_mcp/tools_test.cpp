@@ -38,12 +38,14 @@ TEST_F(McpCalls, AnAnswerHasCleanContentAndTheFirstStructure) {
          R"([[{"type":"text","text":"7"},{"type":"text","text":"[2]"}],[2],false])"},
         {R"({"content":[{"type":"image","data":"AAAA","text":"[1]"},7,{"type":"text"}],"isError":true})",
          R"([[{"type":"image"},{"type":"unknown"},{"type":"text","text":""}],null,true])"},
-        {"null", "[[],null,false]"},
+        {R"({"content":[]})", "[[],null,false]"},
     };
     for (const auto& [result, expected] : cases) {
         const auto answer = answer_to(json(result));
         EXPECT_EQ(json_text(Json::array({answer.content, answer.structured, answer.is_error})), expected);
     }
+    for (const char* result : {"null", "{}", "[]", R"({"content":"text","structuredContent":7})"})
+        EXPECT_THAT(error_of([&] { answer_to(json(result)); }), HasSubstr("holds no result")) << result;
 }
 
 TEST_F(McpCalls, ANumberBeyondADoublePassesDigitForDigitBothWays) {

@@ -26,7 +26,7 @@ TEST_F(Replay, ShowsWhatTheCodeEmitsAndHowItMaps) {
         "mapped_sample":[{"id":1,"name":null,"size":7},{"id":2,"name":null,"size":null},
                          {"id":3,"name":null,"size":null}],
         "rows_without_key":1,"mapping_never_matched":["name"],"unmatched_calls":["GET /more"],
-        "hint":"the code called a path that has no fixture: add it to `fixtures` (key `GET /path`, without a query)",
+        "hint":"the code called a path that has no fixture: add it to `fixtures` (key `GET /path`, or `GET /path?page=2` where its pages differ)",
         "watermark_would_become":9})x"));
     EXPECT_EQ(provider.connections(), 0U);
     EXPECT_EQ(rows("SELECT count(*) FROM items UNION ALL SELECT count(*) FROM _tavro_connector_runs"), "0 0");

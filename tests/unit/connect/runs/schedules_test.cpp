@@ -42,6 +42,11 @@ struct Schedules : RunSpace {
         });
     }
 
+    void enter_secret() {
+        connector_secrets_set(state.providers.connectors.tokens, Caller::administrator(store), "crm", "default",
+                              {{"token", "another"}});
+    }
+
     std::vector<std::shared_ptr<Job>> start_tick() { return run_due_schedules(state.run_services(), store); }
     static void finish(const std::vector<std::shared_ptr<Job>>& jobs) {
         for (const auto& job : jobs) error_of([&] { job->wait(std::chrono::seconds(60)); });
@@ -215,8 +220,60 @@ TEST_F(Schedules, PauseWhenThePersonsSignInIsLost) {
     EXPECT_EQ(outcome().substr(0, 6), "[false");
     EXPECT_THAT(schedule()["paused_reason"].get<std::string>(),
                 testing::EndsWith("stays unused until an administrator clicks “Connect” to sign in again in the "
-                                  "console (afterwards, a person enables the schedule again)"));
+                                  "console (the schedule then goes on by itself)"));
     EXPECT_THAT(call("workspace_health")["problems"].dump(), HasSubstr("schedule paused, crm.items: refused: default"));
+
+    // The person who enabled it has read this version, and no later one.
+    provider.on("/token", Reply::json({{"access_token", "a"}}));
+    enter_secret();
+    EXPECT_EQ(tick(), 1U);
+    EXPECT_EQ(outcome(), R"([true,"ok",null])");
+    execute("UPDATE _tavro_connector_schedule SET enabled=0, pause='refused', paused_reason='r'");
+    define("ctx.emit({id: 7})", kHourly);
+    enter_secret();
+    EXPECT_EQ(outcome(), json_text({false, "ok", kChanged}));
+}
+
+TEST_F(Schedules, ARefusedKeyIsToldAndAnotherOneRunsAtOnce) {
+    const auto overview = [&] {
+        const auto crm = connectors_overview(state.providers.connectors.tokens, Caller::administrator(store));
+        return crm["connectors"][0];
+    };
+    const auto state_of = [&] { return overview()["connections"][0]["state"]; };
+    provider.on("/items", Reply::json(json(R"([{"id":1}])")));
+    prepare("ctx.emit(ctx.http.get('/items').json)", kHourly);
+    EXPECT_EQ(state_of(), "untried");
+    enable();
+    tick();
+    EXPECT_EQ(state_of(), "works");
+    provider.on("/items", Reply::status(401));
+    tick_when_due();
+    EXPECT_EQ(state_of(), "refused");
+    EXPECT_EQ(overview()["connections"][0]["check"]["detail"], "HTTP 401: the key was refused");
+    const auto run = overview()["stream_list"][0]["runs"][0];
+    EXPECT_EQ(members(run, {"status", "unanswered", "running"}), R"(["failed",false,false])");
+    EXPECT_THAT(run["why"].get<std::string>(), StartsWith("HTTP 401"));
+    EXPECT_TRUE(run["since"].is_string() && run["last_ok"].is_string());
+
+    provider.on("/items", Reply::json(json(R"([{"id":1}])")));
+    EXPECT_EQ(tick(), 0U);
+    enter_secret();
+    EXPECT_EQ(state_of(), "untried") << "nobody has answered to the new key";
+    EXPECT_EQ(tick(), 1U);
+    EXPECT_EQ(state_of(), "works");
+    EXPECT_EQ(overview()["stream_list"][0]["runs"][0]["why"], nullptr);
+}
+
+TEST_F(Schedules, ASessionThatABrowserSharesAgainStartsNoRun) {
+    define("", kHourly, R"({"auth":{"kind":"session","secret":null,"cookies_secret":"jar"},"secrets":null})");
+    execute("UPDATE _tavro_connector_schedule SET enabled=1, next_run=datetime('now', '+50 minutes')");
+    for (const auto& [cookies, due] : {std::pair{"a=1", "1"}, std::pair{"a=2", "0"}}) {
+        with_writer(store, "ana", [&, cookies = cookies](db::Connection& db) {
+            save_entered_secrets(db, load_connector(db, "crm"), "default", {{"jar", cookies}});
+        });
+        EXPECT_EQ(rows("SELECT next_run <= datetime('now') FROM _tavro_connector_schedule"), due) << cookies;
+        execute("UPDATE _tavro_connector_schedule SET next_run=datetime('now', '+50 minutes')");
+    }
 }
 
 TEST_F(Schedules, PauseAtOnceWhenTheSignInIsLostDuringARun) {
@@ -231,8 +288,9 @@ TEST_F(Schedules, PauseAtOnceWhenTheSignInIsLostDuringARun) {
 
 TEST_F(Schedules, HealthNamesWhatEndsBadlyAtEveryRun) {
     const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
-    const auto named = testing::AllOf(HasSubstr("shows why: crm.items (connection b)"),
-                                      HasSubstr("the last runs of crm.items (connection c) did not bring everything"));
+    const auto named = testing::AllOf(
+        HasSubstr("shows why: crm.items (connection b)"),
+        testing::ContainsRegex("the last runs did not bring everything.*: crm.items \\(connection c\\)"));
     const auto unnamed = testing::Not(HasSubstr("(connection"));
     prepare("if (ctx.connection === 'b') throw 'down'; if (ctx.connection === 'c') ctx.emit({})", kHourly);
     for (const char* connection : {"a", "b", "c"}) connect(connection);

@@ -53,7 +53,7 @@ TEST_F(StreamRuns, ADryRunKeepsNothingAndARealOneFillsTheTable) {
               "1,a,default,2,1 2,null,default,2,1");
     EXPECT_EQ(rows("SELECT DISTINCT actor FROM _tavro_history"), "ana@example.com");
     EXPECT_EQ(rows("SELECT outcome, summary FROM _tavro_audit WHERE tool='connector_run'"),
-              "ok,crm.items dry=true ok,crm.items dry=false");
+              "ok,crm.items -> items dry=true ok,crm.items -> items dry=false");
 
     EXPECT_EQ(run()["watermark_used"], "2024-03");
     EXPECT_EQ(provider.requests().back().parameter("since"), "2024-03");

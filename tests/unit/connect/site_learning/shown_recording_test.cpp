@@ -168,10 +168,12 @@ TEST_F(Demonstration, ShowsEachGestureOnceWithTheCallsThatFollowedIt) {
               "new since your last look (2 gesture(s)):\n1. click \"Orders\" [tab] = \"\"\n"
               "   → #1 GET /items → 200 application/json (0 B)\n2. input (private field)\n"
               "   → #3 GET /items → 200 application/json (0 B)");
-    tell("rec", "events", std::vector<Json>(20, {{"t0", 30}}));
+    tell("rec", "events", std::vector<Json>(14, {{"t0", 30}}));
     const auto shown = text_or_empty(status()["new_gestures"]);
-    EXPECT_THAT(shown, testing::StartsWith("new since your last look (20 gesture(s)):\n3. event = \"\"\n"));
-    EXPECT_THAT(shown, EndsWith("\n14. event = \"\""));
+    EXPECT_THAT(shown, testing::StartsWith("new since your last look (14 gesture(s)):\n3. event = \"\"\n"));
+    EXPECT_THAT(shown, EndsWith("\n14. event = \"\"\n… 2 more: look again to see them"));
+    tell("phase", "phase", "done");
+    EXPECT_EQ(status()["new_gestures"], "new since your last look (2 gesture(s)):\n15. event = \"\"\n16. event = \"\"");
     EXPECT_EQ(status()["new_gestures"], "");
 }
 

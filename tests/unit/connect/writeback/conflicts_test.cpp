@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include "writeback/status.h"
 #include "writeback_space.h"
 
 namespace tavro::test {
@@ -16,6 +17,7 @@ struct WritebackConflict : WritebackSpace {
         provider.on("/current/a", Reply::json(json(kTheirs)));
         provider.on("/items/a", take_changes);
     }
+    Json shown_to_a_person() { return writeback_overview({store, full_person()})["outbox"][0]; }
     void load_theirs(const std::string& connection = "default") { load(std::string("[") + kTheirs + "]", connection); }
     std::size_t updates() { return provider.requests("/items/a").size(); }
 };
@@ -27,6 +29,7 @@ TEST_F(WritebackConflict, StopsTheSendUntilAPersonKeepsTheirOwn) {
               "2,conflict,the provider changed this record since you last saw it");
     EXPECT_EQ(json_text(call("outbox_list")["entries"][0]["conflict"]["differences"]),
               R"([{"column":"size","yours":2,"provider":7}])");
+    EXPECT_EQ(json_text(shown_to_a_person()["written"]), R"([{"column":"size","before":1,"yours":2,"theirs":7}])");
     EXPECT_THAT(upsert(R"([{"id":"a","size":3}])").dump(), HasSubstr("this row of items is in conflict"));
     EXPECT_THAT(on_entry("outbox_retry", 1).dump(), HasSubstr("entry 1 is a conflict"));
 
@@ -263,6 +266,7 @@ TEST_F(WritebackConflict, KnowsThatTheProviderDeletedItsRecord) {
     start(json(R"({"mapping":{"gone":"gone"},"deleted_flag":"gone"})"));
     upsert(R"([{"id":"a","size":2}])");
     load(R"([{"id":"a","name":"Ada","size":1,"gone":true},{"id":"b","name":"Bo"}])");
+    EXPECT_EQ(shown_to_a_person()["is_deleted_there"], true);
     resolve(1, "take_theirs");
     EXPECT_EQ(row_a("size, _sync_state"), "1,synced");
     EXPECT_EQ(rows("SELECT id FROM items_active"), "b");

@@ -68,11 +68,13 @@ TEST_F(WritebackEnabling, TheOverviewShowsWhatWasSentHoweverMuchWaits) {
             "FROM _tavro_outbox, n WHERE id=1",
             status, error));
     execute("UPDATE _tavro_outbox SET status='done', next_at=datetime('now','+1 second') WHERE id=1");
+    execute("UPDATE _tavro_outbox SET status='queued', next_at=datetime('now','+1 second') WHERE id=2");
     std::map<std::string, int> shown;
     const auto outbox = writeback_overview({store, full_person()})["outbox"];
     for (const auto& entry : outbox) ++shown[entry["status"].get<std::string>()];
     EXPECT_EQ(shown, (std::map<std::string, int>{{"done", 60}, {"failed", 70}, {"queued", 60}}));
     EXPECT_EQ(outbox[0]["status"], "failed");
+    EXPECT_EQ(outbox[70]["id"], 2) << "an old change that somebody sends again";
     EXPECT_EQ(outbox[130]["id"], 1) << "an old change that was sent last";
 }
 

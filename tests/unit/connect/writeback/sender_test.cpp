@@ -627,11 +627,25 @@ TEST_F(WritebackSender, SendsNothingThatIsNotApprovedNow) {
     EXPECT_EQ(entries(), "done");
 }
 
+TEST_F(WritebackSender, ChangesOfADetachedConnectorAreFoundAndSayWhyTheyWait) {
+    start();
+    upsert(R"([{"id":"a","size":2}])");
+    call("connector_detach", {{"connector", "crm"}, {"mode", "keep"}, {"confirm", true}});
+    tick();
+    const Json entry = call("outbox_list")["entries"].at(0);
+    EXPECT_EQ(members(entry, {"status", "error"}),
+              R"(["failed","'crm' is detached, and takes no changes until `connector_define` attaches it again"])");
+    const Json stream = call("connector_write_status")["streams"].at(0);
+    EXPECT_EQ(members(stream, {"write_back", "paused_reason"}), json_text({"off", entry["error"]}));
+    EXPECT_THAT(on_entry("outbox_cancel", 1).dump(), HasSubstr("cancelled"));
+}
+
 TEST_F(WritebackSender, EntriesOfAPurgedTableFailAndCanBeCancelled) {
     start();
     upsert(R"([{"id":"a","size":2}])");
     call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
     tick();
+    EXPECT_THAT(call("outbox_list")["entries"].dump(), HasSubstr("'crm' is detached"));
     EXPECT_EQ(entries(), "failed");
     EXPECT_EQ(resolve(1, "retry"), "database: no such table: items");
     EXPECT_EQ(entries(), "failed");

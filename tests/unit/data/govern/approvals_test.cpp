@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "govern/effect.h"
 #include "guard/read.h"
 #include "policy/masks.h"
 #include "support/governed_space.h"
@@ -126,6 +127,8 @@ TEST_F(Approvals, TestAgainBeforeTheyChangeAnything) {
     run("DROP TABLE keys");
     EXPECT_THAT(decide(link), HasSubstr("the policy is no longer valid: [{\"path\":\"$.tables.badges\""));
     EXPECT_EQ(space.versions("sales"), "1 active, 2 pending");
+    EXPECT_EQ(error_of([&] { space.ask_activation("sales"); }),
+              "version 2 of 'sales' is 'pending': `policy_test` must pass on this exact version first");
     EXPECT_EQ(reads(), R"(["id"])");
 }
 
@@ -149,6 +152,18 @@ TEST(ApprovalsInARace, NeverActivateATextThatNobodyApproved) {
     EXPECT_EQ(space.versions("sales"), "1 active, 2 draft");
 }
 
+TEST_F(Approvals, TellWhatAnAgentClientNoLongerGets) {
+    const PolicyVersion version{.principal = {PolicyKind::client, "claude"}, .spec = R"({"tables":{"orders":"hide",
+        "people":{"columns":{"salary":"hide","email":{"mask":"email_prefix","args":[2]}}}}})"};
+    const auto effect = policy_effect(space, *store_reader(space), version);
+    EXPECT_EQ(effect["people"], nullptr);
+    EXPECT_EQ(json_text(effect["hidden_tables"]), R"(["orders"])");
+    EXPECT_EQ(json_text(effect["kept_tables"]), R"(["badges","owners","salaries"])");
+    EXPECT_EQ(json_text(effect["tables"][0]["masked"]),
+              R"([{"column":"email","mask":"email_prefix","example":"maria.keller@example.com","shown":"ma@…"}])");
+    EXPECT_EQ(json_text(effect["tables"][0]["hidden"]), R"(["salary"])");
+}
+
 TEST_F(Approvals, ShowAPersonWhatChanges) {
     EXPECT_EQ(decide(ask()), "");
     const auto link = ask(std::string(kNames));
@@ -156,6 +171,12 @@ TEST_F(Approvals, ShowAPersonWhatChanges) {
     EXPECT_EQ(json_text(page["diff_with_active"]),
               R"j({"against_version":1,"text_changed":false,"removed_lines":["        \"id\": \"allow\""],)j"
               R"j("added_lines":["        \"name\": \"allow\""]})j");
+    EXPECT_EQ(json_text(page["changes"]), R"([{"what":"people.id","before":"open","after":"hidden"},)"
+                                          R"({"what":"people.name","before":"hidden","after":"open"}])");
+    EXPECT_EQ(json_text(page["effect"]),
+              R"({"people":["ana@example.com"],"tables":[{"table":"people","rows":null,"open":["name"],"masked":[],)"
+              R"("hidden":["id","email","region","salary"]}],"hidden_tables":["badges","orders","owners","salaries"],)"
+              R"("kept_tables":[]})");
     EXPECT_EQ(page["test_report"]["passed"], true);
     EXPECT_EQ(page["awaiting_version"], 2);
     EXPECT_EQ(policy_show(Caller::administrator(space), "sales", 1)["diff_with_active"], nullptr);

@@ -49,6 +49,30 @@ TEST(TeamsUnderPolicies, TellWhatWhoeverLeavesSeesFromNowOn) {
     EXPECT_EQ(saved({"ana@x.org", "cy@x.org"}), "null");
 }
 
+TEST(TeamsUnderPolicies, TellBeforeTheyAreSavedWhatThatOpensAndCloses) {
+    test::GovernedSpace space;
+    const auto admin = Caller::administrator(space);
+    const auto preview = [&](const Caller& caller, const std::string& team, const ListChanges& members) {
+        return json_text(team_preview(caller, team, members)["sights"]);
+    };
+    team_set(admin, {"Sales", "", {"ana@x.org"}});
+    EXPECT_EQ(preview(admin, "Sales", {{"bo@x.org", true}}), "[]") << "no policy binds the team";
+    space.activate("sales", "Sales", R"({"tables": {"badges": {"columns": {"id": "allow"}}}})");
+    space.activate("support", "Support", R"({"tables": {"people": {"columns": {"id": "allow"}}}})");
+    person_set(space, "cy@x.org", {}, std::vector<std::string>{"people"});
+
+    EXPECT_EQ(
+        preview(admin, "Sales", {{"ana@x.org", true}, {"bo@x.org", true}, {"cy@x.org", true}}),
+        R"([{"people":["bo@x.org"],"opens":[],"closes":["orders","owners","people","salaries"],"sees":["badges"]},)"
+        R"({"people":["cy@x.org"],"opens":[],"closes":["orders","owners","salaries"],"sees":["badges"]}])");
+    EXPECT_EQ(preview(admin, "Support", {{" Ana@x.org", true}}),
+              R"([{"people":["ana@x.org"],"opens":["people"],"closes":[],"sees":["badges","people"]}])");
+    const Person who = test::person({"schema", "destructive", "govern"}, {"people", "salaries"});
+    EXPECT_EQ(preview({space, who}, "Sales", {{"ana@x.org", false}}),
+              R"([{"people":["ana@x.org"],"opens":["orders","owners"],"closes":[],"sees":null}])");
+    EXPECT_EQ(json_text(team_list(admin)["teams"][0]["members"]), R"(["ana@x.org"])");
+}
+
 TEST_F(Teams, RefuseMembersWhoCannotCall) {
     for (const auto* address : {"nobody", "@x.org", "bo@", "bo@x@y", "ana@x.org;cleo", "<bo@x.org>", "\"bo@x.org\"",
                                 "mailto:bo@x.org", "bo@x.org.", "bo@x.org\u200b"})
@@ -57,15 +81,16 @@ TEST_F(Teams, RefuseMembersWhoCannotCall) {
 }
 
 TEST_F(Teams, RefuseNamesThatPoliciesCannotTellApart) {
-    for (const auto* name : {"", "a/b", "é", "Sales ", "1234567890123456789012345678901234567890123456789012345678901"})
+    for (const auto* name :
+         {"", "a/b", "a\u200bb", "Sales ", "1234567890123456789012345678901234567890123456789012345678901"})
         EXPECT_EQ(error_of([&] {
                       team_set(admin, {name, "", {}});
                   }),
                   "a team name is letters, digits, space, - _ . (60 characters at most)")
             << name;
-    team_set(admin, {"Sales", "", {"ana@x.org"}});
-    EXPECT_NE(error_of([&] { team_set(admin, {"sales", "", {}}); }), "");
-    EXPECT_NE(error_of([&] { team_set_linked(space, {"SALES", "", {}}, TeamLink{"google", "g1"}); }), "");
+    team_set(admin, {"Vertrieb Süd", "", {"ana@x.org"}});
+    EXPECT_NE(error_of([&] { team_set(admin, {"vertrieb süd", "", {}}); }), "");
+    EXPECT_NE(error_of([&] { team_set_linked(space, {"VERTRIEB SÜD", "", {}}, TeamLink{"google", "g1"}); }), "");
     EXPECT_EQ(teams_with_sources(space)["teams"].size(), 1u);
 }
 

@@ -55,7 +55,7 @@ TEST_F(MeaningTools, AnswerInTheirFixedForms) {
 }
 
 TEST_F(MeaningTools, OfferTheExtensionWhereItIsNotInstalled) {
-    std::filesystem::remove_all(extensions_folder(store));
+    std::filesystem::remove(extensions_folder(store) / kMeaningExtension / "model.safetensors");
     const auto offer = error_of([&] { define({"no name"}); });
     EXPECT_THAT(offer, StartsWith("Search by meaning is not installed. A person installs it"));
     EXPECT_EQ(extension_meaning_status({store, boss}),

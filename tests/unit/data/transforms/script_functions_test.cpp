@@ -96,13 +96,19 @@ TEST_F(ScriptFunctions, ViewsCallThePacksThatAPersonGranted) {
         db.batch("CREATE VIEW domains AS SELECT anonymization_email_domain(email) AS domain FROM people");
     });
     const auto read = [&] {
-        return store_reader(space)->find<std::string>("SELECT domain FROM domains").value_or("NULL");
+        try {
+            return json_text(sql_guard_read({space, ana}, "SELECT max(domain) FROM domains", Json::array(), 1)["rows"]);
+        } catch (const Error& error) {
+            return std::string(error.what());
+        }
     };
-    EXPECT_EQ(read(), "NULL");
+    const auto refusal = testing::HasSubstr(
+        "anonymization_email_domain() needs the `view` hook of the extension 'anonymization': a person grants it");
+    EXPECT_THAT(read(), refusal);
     pack_set(Caller::administrator(space, "boss@x"), "anonymization", true, std::vector<std::string>{"view"});
-    EXPECT_EQ(read(), "@example.com");
+    EXPECT_EQ(read(), R"([["@example.com"]])");
     pack_set(Caller::administrator(space, "boss@x"), "anonymization", false, {});
-    EXPECT_EQ(read(), "NULL");
+    EXPECT_THAT(read(), refusal);
     EXPECT_ANY_THROW(store_reader(space)->count("SELECT anonymization_pseudonym('guess')"));
 }
 

@@ -23,6 +23,16 @@ TEST(Connection, BindsAndReadsEveryType) {
     EXPECT_EQ(rows, 1);
 }
 
+TEST(Sql, IsToldWithoutItsValues) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"UPDATE fees_2024 SET a1='O''Hara', \"b 2\"=-1.5e3 WHERE id=7",
+         "UPDATE fees_2024 SET a1=?, \"b 2\"=-? WHERE id=?"},
+        {"SELECT x'00ff', 0x1F, :name -- secret", "SELECT x?, ?, :name  "},
+        {"SELECT 1/* secret */+'open", "SELECT ? +?"},
+    };
+    for (const auto& [sql, told] : cases) EXPECT_EQ(sql::without_values(sql), told);
+}
+
 TEST(Connection, AFailedTransactionLeavesNothing) {
     auto db = Connection::writer(":memory:");
     db.run("CREATE TABLE t(a UNIQUE)");

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <semaphore>
+
 #include "support/space.h"
 
 namespace tavro {
@@ -57,6 +59,19 @@ TEST_F(Jobs, FinishedOnesHoldNoMoreThan64MBTogether) {
         done.emplace_back(jobs.spawn(ana, "", [](auto) { return Json(std::string(33 << 20, 'x')); }))->wait(1h);
     EXPECT_FALSE(known(done[0]));
     EXPECT_TRUE(known(done[1]));
+}
+
+TEST_F(Jobs, WhoWaitsHearsThatTheServerStops) {
+    std::binary_semaphore answered(0);
+    // Like a change that is on its way to a provider.
+    const auto job = jobs.spawn(ana, "send", [&](auto) {
+        answered.acquire();
+        return Json();
+    });
+    stop.raise();
+    EXPECT_THAT(job->wait(1h)["note"].text(), testing::HasSubstr("the server is stopping"));
+    answered.release();
+    job->wait(1h);
 }
 
 TEST_F(Jobs, AStopEndsJobsAndWaitsAndStartsNothing) {

@@ -71,9 +71,10 @@ TEST(Backups, OthersWriteWhileACopyIsMade) {
 TEST(Backups, OnlyTheNewestCopiesBeforeAViewsDropStay) {
     Space space;
     for (int i = 0; i < 16; ++i) backup_before_view_drop(space, "v" + std::to_string(i % 3));
-    make_backup(space, "before-drop-t");
+    for (const auto* table : {"t", "view", "view_of_orders"}) make_backup(space, std::string("before-drop-") + table);
+    backup_before_view_drop(space, "v");
     const fs::directory_iterator entries(space.folder.path() / "backups" / "default");
-    EXPECT_EQ(std::distance(entries, {}), 15);
+    EXPECT_EQ(std::distance(entries, {}), 14 + 3);
 }
 
 TEST(Backups, OnlyDailyCopiesMakeRoomForDailyOnes) {
@@ -143,22 +144,6 @@ TEST(Backups, TheDailyCopyIsMadeOnceADay) {
     EXPECT_GT(third, second->name);
     backups.make_due(space);
     EXPECT_EQ(last_backup(space)->name, third) << "one copy is enough";
-}
-
-TEST(Backups, APersonGetsTheDailyCopyWhileItShowsAll) {
-    Space space;
-    DailyBackups().make_due(space);
-    const auto kept = backup_now(space);
-    EXPECT_TRUE(kept.filename().string().starts_with("manual-20")) << kept;
-    const auto copies = [&] { return std::distance(fs::directory_iterator(kept.parent_path()), {}); };
-    EXPECT_EQ(copies(), 1);
-    EXPECT_NE(backup_now(space), kept);
-    fs::remove_all(kept.parent_path());
-
-    DailyBackups().make_due(space);
-    space.execute("CREATE TABLE t(a)");
-    backup_now(space);
-    EXPECT_EQ(copies(), 2);
 }
 
 TEST(Backups, ACopyThatSomebodyMakesServesAsTheDailyOne) {

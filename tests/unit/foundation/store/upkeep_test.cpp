@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "store/backups.h"
 #include "store/compaction.h"
+#include "store/journal.h"
 #include "support/space.h"
 
 namespace tavro {
@@ -40,12 +42,35 @@ TEST(Journal, IsFoldedWhileReadsOverlap) {
     const OverlappingReads reads(space.store);
     const auto journal = space.store.file().string() + "-wal";
     // In a moment without a read SQLite begins the journal anew.
-    for (int i = 0; i < 90 && fs::file_size(journal) <= 64u << 20; ++i)
-        space.execute("INSERT INTO t VALUES(randomblob(9000000))");
-    ASSERT_GT(fs::file_size(journal), 64u << 20);
-    for (int tries = 0; tries < 20 && fs::file_size(journal) > 0; ++tries) space.store.fold_journal();
+    for (int i = 0; i < 40; ++i) space.execute("INSERT INTO t VALUES(randomblob(1000000))");
+    ASSERT_GT(fs::file_size(journal), 4u << 20);
+    space.store.fold_journal();
+    EXPECT_GT(fs::file_size(journal), 0u) << "it is short, and nobody asked";
+    space.store.fold_journal_next();
+    space.store.fold_journal();
     EXPECT_EQ(fs::file_size(journal), 0u);
     space.execute("INSERT INTO t VALUES(2)");
+}
+
+TEST(Journal, ALongQueryKeepsWritesWaitingSeldom) {
+    const test::TempFolder folder;
+    const auto database = folder.path() / "warehouse.db";
+    JournalFolding journal(database);
+    EXPECT_FALSE(journal.is_due());
+    std::ofstream(database.string() + "-wal") << "";
+    fs::resize_file(database.string() + "-wal", 200 << 20);
+    EXPECT_TRUE(journal.is_due());
+    journal.fold([](auto) { return false; });
+    EXPECT_FALSE(journal.is_due());
+}
+
+TEST(Leftovers, OfAKilledProcessGoWhenTheWorkspaceOpens) {
+    const test::TempFolder folder;
+    const auto open = [&] { return Store(folder.path(), "default", test::kMasterKey).file(); };
+    const auto leftover = open().string() + ".0a1b2c3d4e5f.tmp";
+    std::ofstream(leftover) << "the rows of a view that was being computed";
+    EXPECT_TRUE(fs::exists(open()));
+    EXPECT_FALSE(fs::exists(leftover));
 }
 
 constexpr const char* kRowNumbers = "SELECT group_concat(_rowid_ || a) FROM (SELECT _rowid_, a FROM t ORDER BY 1)";
@@ -60,8 +85,12 @@ TEST(Compaction, GivesFreePagesBackAndKeepsTheNumbersOfTheRows) {
     const auto before = pages();
     const auto rows = store_reader(space.store)->find<std::string>(kRowNumbers);
 
+    const auto size = [&] { return fs::file_size(space.store.file()); };
+    const auto size_before = size();
     ASSERT_TRUE(compact_store(space));
     EXPECT_LT(pages(), before / 4);
+    space.store.fold_journal();
+    EXPECT_LT(size(), size_before / 4) << "the disk has the room before the next write";
     EXPECT_EQ(store_reader(space.store)->find<std::string>(kRowNumbers), rows);
     EXPECT_FALSE(compact_store(space)) << "nothing is left to give back";
     space.execute("INSERT INTO t VALUES(3, NULL)");

@@ -1,9 +1,10 @@
 #include <gmock/gmock.h>
 
+#include "net/certificate_roots.h"
 #include "net/client.h"
 #include "support/conversation.h"
+#include "support/tls_server.h"
 #include "support/variable.h"
-#include "tls_server.h"
 
 namespace tavro::test {
 namespace {
@@ -45,6 +46,7 @@ TEST(HttpClient, SpeaksTlsOnlyWithAServerWhoseCertificateIsTrustedAndItsOwn) {
     EXPECT_THAT([&] { get("https://localhost"); }, refused);
 
     const Variable trusted("SSL_CERT_FILE", server.certificate());
+    EXPECT_TRUE(net::has_certificate_roots());
     EXPECT_THAT([&] { get("https://127.0.0.1"); }, refused);
     EXPECT_EQ(get("https://localhost"), "GET / HTTP/1.1");
 }

@@ -116,9 +116,9 @@ TEST_F(ConsoleData, ConnectorsAreListedWithoutSecretsOrCodeEvenWhenDamaged) {
          "webhooks":["paid"],"down":[{"kind":"table","name":"items"}]}])"));
     EXPECT_EQ(inventory["tables"][0]["source"], json(R"({"connector":"shop","stream":"all"})"));
     EXPECT_EQ(console_admin_overview(caller(), {})["connectors"], json(R"([
-        {"connections":[{"name":"x","secrets_set":[]}],"name":"broken","version":1,"host":null,"auth":null,
+        {"connections":[{"name":"x"}],"name":"broken","version":1,"host":null,"auth":null,
          "secrets":[],"streams":[]},
-        {"connections":[{"name":"eu","secrets_set":["key"]}],"name":"shop","version":3,"host":"https://shop.example/v1",
+        {"connections":[{"name":"eu"}],"name":"shop","version":3,"host":"https://shop.example/v1",
          "auth":"bearer",
          "secrets":[{"name":"key","label":"Key","help":null,"set":true},
                     {"name":"other","label":null,"help":null,"set":false}],

@@ -192,11 +192,19 @@ TEST_F(Dispatcher, ACallThatIsAuditedIsRecordedWhateverItEndsWith) {
     });
     EXPECT_THAT(refusal(request("sql_execute", R"({"sql":"early"})"), tools), StartsWith("right 'write' missing"));
     person_set(store, "ana@example.com", std::vector<std::string>{"write"}, {});
-    EXPECT_EQ(run(request("sql_execute", R"({"sql":"good"})"), tools).answer, 1);
+    EXPECT_EQ(run(request("sql_execute", R"({"sql":"good 'secret'"})"), tools).answer, 1);
     EXPECT_EQ(refusal(request("sql_execute", R"({"sql":"bad"})"), tools), "no such table");
     EXPECT_THAT(audited_calls(store),
-                ElementsAre("ana@example.com sql_execute refused: early", "ana@example.com sql_execute ok: good",
+                ElementsAre("ana@example.com sql_execute refused: early", "ana@example.com sql_execute ok: good ?",
                             "ana@example.com sql_execute refused: bad"));
+}
+
+TEST_F(Dispatcher, RecordsWhoseRowsWereWrittenAndNoValue) {
+    server.state.settings.default_rights = {"read", "write", "schema"};
+    run(request("table_define", R"({"name":"fees","columns":[{"name":"id"}],"primary_key":["id"]})"));
+    run(request("table_upsert", R"({"table":"fees","key_columns":["id"],"rows":[{"id":"secret"}]})"));
+    EXPECT_THAT(audited_calls(store),
+                ElementsAre("ana@example.com table_define ok: fees", "ana@example.com table_upsert ok: fees"));
 }
 
 TEST_F(Dispatcher, KeepsFeedback) {

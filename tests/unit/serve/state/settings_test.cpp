@@ -41,6 +41,8 @@ TEST(Settings, TellWhatDoesNotHoldAsItIsWritten) {
                                         {"TAVRO_KEY_STDIN", "the key itself"},
                                         {"TAVRO_DATA_DIR", "caf\xe9"},
                                         {"TAVRO_CATALOG_URL", "ann:secret@catalogue.example"},
+                                        {"TAVRO_GATEWAY_AUTH", "ftp://a.example"},
+                                        {"TAVRO_GATEWAY_RELAY", "https://a.example"},
                                         {"TAVRO_TELEMETRY", "OFF"}});
     EXPECT_THAT(settings.misread,
                 testing::ElementsAre("TAVRO_DATA_DIR is not valid UTF-8, and counts as not set",
@@ -49,6 +51,8 @@ TEST(Settings, TellWhatDoesNotHoldAsItIsWritten) {
                                      "TAVRO_NET_ATTEMPTS is '11', which it does not take: 5 is used",
                                      "TAVRO_NET_BASE_MS is '0', which it does not take: 500 is used",
                                      "TAVRO_WRITEBACK_TICK_MS is '2s', which it does not take: 1000 is used",
+                                     "TAVRO_GATEWAY_AUTH is no address with https:// or http://: requests to it fail",
+                                     "TAVRO_GATEWAY_RELAY is no address with wss:// or ws://: requests to it fail",
                                      "TAVRO_CATALOG_URL is no address with https:// or http://: requests to it fail",
                                      "TAVRO_TELEMETRY is 'OFF': write 1 or 0"));
 }

@@ -16,5 +16,5 @@ export function approvalLink() {
 }
 
 export function clearApprovalLink() {
-    history.replaceState(null, "", location.pathname + location.search);
+    history.replaceState(history.state, "", location.pathname + location.search);
 }

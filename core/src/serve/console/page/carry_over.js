@@ -20,6 +20,9 @@ function isEdited(control) {
 const fieldsIn = (element) => [...element.querySelectorAll("input")];
 export const holdsDraft = (element) => fieldsIn(element).some(isEdited);
 
+// Whether there is a draft anywhere in the element.
+export const holdsDrafts = (element) => [...element.querySelectorAll(GROUP)].some(holdsDraft);
+
 // Remembers what the fields around a button hold. The result is called once that is stored: whatever differs from it by
 // then is the next draft. A password field never shows what is stored, so an empty one holds no draft.
 export function sentFields(button) {
@@ -48,7 +51,13 @@ function groupsIn(root) {
 // Beside a draft, the other fields of its group show what the server holds now.
 function bringUpToDate(group, drawn) {
     const selects = drawn.querySelectorAll("select");
-    group.querySelectorAll("select").forEach((select, index) => select.replaceChildren(...selects[index].options));
+    group.querySelectorAll("select").forEach((select, index) => {
+        // An option that is moved forgets whether it was the chosen one.
+        const { value } = selects[index];
+        select.replaceChildren(...selects[index].options);
+        select.value = value;
+        select.dispatchEvent(new Event("input"));
+    });
     const latest = fieldsIn(drawn);
     fieldsIn(group).forEach((field, index) => {
         if (isEdited(field) || latest[index]?.type !== field.type) return;

@@ -6,7 +6,7 @@ import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
 import { returnFocus } from "@tavro/ui/redraw.js";
 import { Failure } from "@tavro/ui/server.js";
-import { toast } from "@tavro/ui/toast.js";
+import { endFailure, toast } from "@tavro/ui/toast.js";
 
 import { holdsDraft, sentFields } from "./carry_over.js";
 import { badge, classes } from "./elements.js";
@@ -22,6 +22,7 @@ export async function runAction(control, action) {
     const resting = [...control.parentElement.querySelectorAll(":scope > button:enabled")];
     for (const button of resting) button.disabled = true;
     control.setAttribute("aria-busy", true);
+    endFailure();
     try {
         const follow = await action();
         if (follow) markStored();
@@ -94,8 +95,17 @@ export function checkboxes(legend, names, checked) {
     };
 }
 
-export function commaList(text) {
-    return text.split(",").map((entry) => entry.trim()).filter(Boolean);
+const SEARCH_PAUSE_MS = 300;
+
+// Searches once for each pause in typing.
+export function searchField(label, value, search) {
+    const control = input({ type: "search", placeholder: label, value });
+    let pause;
+    control.addEventListener("input", () => {
+        clearTimeout(pause);
+        pause = setTimeout(() => search(control.value), SEARCH_PAUSE_MS);
+    });
+    return el("label", { class: "search" }, el("span", { class: "sr-only", text: label }), icon("search"), control);
 }
 
 async function copy(text) {
@@ -105,6 +115,10 @@ async function copy(text) {
         throw new Failure("Copy failed");
     }
     toast("Copied");
+}
+
+export function copyButton(text, attributes) {
+    return button("Copy", () => copy(text), attributes);
 }
 
 // Hands a request that needs an agent to the person's assistant. `look` holds classes of .btn.
@@ -120,5 +134,5 @@ export function ask(space, label, request, look = "small") {
     const copyLook = classes("quiet", look === "small" && "small");
     return el("span", { class: "pair ask" },
         link,
-        button("Copy", () => copy(text), { look: copyLook, title: "Copy the request" }));
+        copyButton(text, { look: copyLook, title: "Copy the request" }));
 }

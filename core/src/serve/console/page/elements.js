@@ -84,7 +84,7 @@ export function folded(summary, ...children) {
 
 // A column is { title, cell(row), kind }. The kind is the class that sizes its cells in page.css; the title of the
 // kind "actions" is only read aloud.
-function table(label, layout, rows) {
+export function table(label, layout, rows) {
     const heading = ({ title, kind }) =>
         el("th", { scope: "col" }, el("span", { class: kind === "actions" && "sr-only", text: title }));
     const line = (row) => el("tr", {}, layout.map(({ cell, kind }) => el("td", { class: kind }, cell(row))));

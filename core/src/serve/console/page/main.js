@@ -8,12 +8,15 @@ import { guardClicks } from "@tavro/ui/aim.js";
 import { Answers } from "@tavro/ui/answers.js";
 import { el, fill } from "@tavro/ui/dom.js";
 import { mark } from "@tavro/ui/icons.js";
+import { agreed } from "@tavro/ui/visible.js";
 
 import { createApi } from "./api.js";
 import { approvalLink } from "./approval_link.js";
+import { holdsDrafts } from "./carry_over.js";
 import { runAction } from "./controls.js";
 import { note } from "./elements.js";
 import { failureText, toastFailure } from "./failure.js";
+import { currentPlace, enterPlace, onReturn } from "./place.js";
 import { storedToken, storeToken } from "./stored_token.js";
 import { Tabs } from "./tabs.js";
 import { policiesTab } from "./tabs/policies.js";
@@ -27,7 +30,7 @@ const tabs = new Tabs(byId("rail"), byId("tabs"));
 const loads = new Answers();
 
 // What the next load asks for; `link` is an approval link that is still to be followed.
-let wanted = { token: storedToken(), workspace: "", link: null };
+let wanted = { token: storedToken(), workspace: currentPlace().workspace, link: null };
 // The token and the space of what the page shows; null until a load has succeeded.
 let shown = null;
 
@@ -86,14 +89,15 @@ async function showSpace({ workspaces, ...fetched }) {
 
 async function showFailure(error) {
     byId("who").textContent = "";
-    const { token, link } = wanted;
-    const isSignIn = token !== shown?.token && (!link || error.status === 401);
+    const { token, workspace, link } = wanted;
+    const isLost = !shown && workspace && error.status !== 401;
+    const isSignIn = token !== shown?.token && !isLost;
     if (isSignIn) showRefusal(error);
     else toastFailure(error);
     wanted = { token: shown?.token ?? token, workspace: shown?.space.name ?? "", link: null };
     if (shown) byId("workspace").value = shown.space.name;
-    // A link to a workspace that this server lacks must not keep the person out of the console.
-    else if (link && error.status !== 401) await load();
+    // A workspace that this server lacks must not keep the person out of the console.
+    else if (isLost) await load();
     else askForToken();
 }
 
@@ -126,10 +130,32 @@ function submitToken(event) {
     runAction(byId("open"), openConsole);
 }
 
-function switchWorkspace() {
-    wanted = { token: shown.token, workspace: byId("workspace").value, link: null };
-    shown.space.api.track("console_switch_workspace");
+// Whatever is typed in one workspace has no place in another.
+const leavesNothing = () => !holdsDrafts(byId("tabs")) ||
+    agreed(`Leave ${shown.space.name}? What you have not saved there yet is lost.`);
+
+function openWorkspace(workspace) {
+    wanted = { token: shown.token, workspace, link: null };
     load();
+}
+
+function switchWorkspace() {
+    if (!leavesNothing()) {
+        byId("workspace").value = shown.space.name;
+        return;
+    }
+    shown.space.api.track("console_switch_workspace");
+    openWorkspace(byId("workspace").value);
+}
+
+function goBack({ workspace, tab }) {
+    const leaves = shown && workspace !== shown.space.name;
+    if (leaves && !leavesNothing()) {
+        enterPlace(shown.space.name, tabs.current);
+        return;
+    }
+    tabs.show(tab);
+    if (leaves) openWorkspace(workspace);
 }
 
 function followFragment() {
@@ -144,6 +170,8 @@ byId("token").value = wanted.token;
 byId("sign-in").addEventListener("submit", submitToken);
 byId("workspace").addEventListener("change", switchWorkspace);
 window.addEventListener("hashchange", followFragment);
+window.addEventListener("beforeunload", (event) => holdsDrafts(byId("tabs")) && event.preventDefault());
+onReturn(goBack);
 if (wanted.token) {
     openConsole();
 } else {

@@ -1,10 +1,12 @@
 // The rail and the sections. A tab is { key, title, icon, intro, draw(space), drawnWhenShown }, and `draw` gives its
-// content or a promise of it. Besides what main.js puts into `space`, it finds `redraw()` there, for that tab alone.
+// content or a promise of it. Besides what main.js puts into `space`, it finds there `redraw()` and `isShown()`, for that
+// tab alone, and `openCard(key, name)`, which leads to a card of another tab.
 
 import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
 
 import { muted } from "./elements.js";
+import { currentPlace, enterPlace } from "./place.js";
 import { Region } from "./region.js";
 import { activityTab } from "./tabs/activity.js";
 import { agentsTab } from "./tabs/agents.js";
@@ -32,20 +34,26 @@ function createSection(tab, region) {
 
 export class Tabs {
     #pages = [];
-    #current = overviewTab.key;
+    #current;
     #space = null;
 
     constructor(rail, sections) {
         for (const [heading, tabs] of GROUPS)
             rail.append(el("p", { class: "rail-group", text: heading }), ...tabs.map((tab) => this.#add(tab).button));
         sections.append(...this.#pages.map((page) => page.section));
-        this.show(this.#current);
+        this.show(currentPlace().tab);
+    }
+
+    get current() {
+        return this.#current;
     }
 
     #add(tab) {
         const click = () => {
             this.show(tab.key);
-            this.#space?.api.track("console_open_page");
+            if (!this.#space) return;
+            enterPlace(this.#space.name, tab.key);
+            this.#space.api.track("console_open_page");
         };
         const button = el("button", { type: "button", on: { click } }, icon(tab.icon), tab.title);
         const region = new Region();
@@ -53,11 +61,28 @@ export class Tabs {
         return this.#pages.at(-1);
     }
 
-    #draw(page) {
-        return page.region.draw(() => page.tab.draw({ ...this.#space, redraw: () => this.#draw(page) }));
+    async #openCard(key, name) {
+        const page = this.#pages.find(({ tab }) => tab.key === key);
+        this.show(key);
+        await this.#draw(page);
+        const card = [...page.region.element.querySelectorAll(".card")].find((other) => other.dataset.name === name);
+        if (!card) return;
+        card.open = true;
+        card.focus({ preventScroll: true });
+        card.scrollIntoView();
     }
 
-    show(key) {
+    #draw(page) {
+        const own = {
+            redraw: () => this.#draw(page),
+            isShown: () => page.tab.key === this.#current,
+            openCard: (key, name) => this.#openCard(key, name),
+        };
+        return page.region.draw(() => page.tab.draw({ ...this.#space, ...own }));
+    }
+
+    show(wanted) {
+        const key = this.#pages.some(({ tab }) => tab.key === wanted) ? wanted : overviewTab.key;
         this.#current = key;
         for (const page of this.#pages) {
             const isCurrent = page.tab.key === key;
@@ -72,6 +97,7 @@ export class Tabs {
     async draw(space) {
         if (space.name !== this.#space?.name) this.#pages.forEach((page) => page.region.clear());
         this.#space = space;
+        enterPlace(space.name, this.#current);
         const current = this.#pages.find((page) => page.tab.key === this.#current);
         for (const page of this.#pages) if (page !== current && !page.tab.drawnWhenShown) this.#draw(page);
         await this.#draw(current);

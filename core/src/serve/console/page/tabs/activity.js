@@ -1,7 +1,10 @@
 import { el } from "@tavro/ui/dom.js";
 import { localTime } from "@tavro/ui/text.js";
 
-import { outcomeBadge, tableCard } from "../elements.js";
+import { path } from "../api.js";
+import { button, searchField } from "../controls.js";
+import { card, empty, inline, outcomeBadge, table } from "../elements.js";
+import { Region } from "../region.js";
 
 // A tool's name may wrap after each word.
 const toolName = (name) => el("code", {}, name.split(/(?<=_)/).map((word) => [word, el("wbr")]));
@@ -14,9 +17,32 @@ const COLUMNS = [
     { title: "Detail", kind: "prose", cell: (entry) => entry.summary },
 ];
 
+function draw(space) {
+    const list = new Region();
+    let search = "";
+
+    async function drawAfter(entries) {
+        const { audit, has_more: hasMore } =
+            await space.api.get(path`/activity?search=${search}&before=${entries.at(-1)?.id ?? ""}`);
+        entries = [...entries, ...audit];
+        if (entries.length === 0) return empty(search ? "Nothing found." : "No action yet.");
+        const showOlder = () => list.draw(() => drawAfter(entries));
+        return [table("Latest actions", COLUMNS, entries), hasMore && inline(button("Show older", showOlder))];
+    }
+
+    const find = (text) => {
+        search = text.trim();
+        list.draw(() => drawAfter([]));
+    };
+    find("");
+    return card("Latest actions", searchField("Table, person or connector", "", find), list.element);
+}
+
 export const activityTab = {
     key: "audit",
     title: "Activity",
     icon: "activity",
-    draw: (space) => tableCard("Latest actions", COLUMNS, space.overview.audit, "No action yet."),
+    intro: "Who changed what in this workspace, newest first.",
+    drawnWhenShown: true,
+    draw,
 };

@@ -1,169 +1,101 @@
-import { el, fill } from "@tavro/ui/dom.js";
-import { Failure } from "@tavro/ui/server.js";
-import { counted, localTime } from "@tavro/ui/text.js";
-import { toast } from "@tavro/ui/toast.js";
+// The connectors with their accounts, their streams, and what is wrong with them.
 
-import { BY, path } from "../api.js";
-import { ask, button, field, fieldRow, input, storedForm } from "../controls.js";
-import { absent, badge, emptyCard, foldedCard, inline, item, muted, part, strong, textOf } from "../elements.js";
+import { sleep } from "@tavro/ui/answers.js";
+import { connectorWords } from "@tavro/ui/connection.js";
+import { el } from "@tavro/ui/dom.js";
+import { counted } from "@tavro/ui/text.js";
+
+import { ask } from "../controls.js";
+import { badge, emptyCard, foldedCard, inline, muted, part, textOf } from "../elements.js";
+import { accountPart } from "./connector_account.js";
+import { streamItem } from "./connector_streams.js";
+import { troubleNotes } from "./connector_troubles.js";
 
 const MOST_OPEN = 3;
+const FOLLOW_MS = 2000;
 
-// The account that secrets and a sign-in are for. The choice outlasts a redrawing, so that the sign-in which follows
-// "Save secrets" is for the same account.
-function connectionChoice(space, connector) {
-    const key = `connection of ${connector.name}`;
-    const names = connector.connections?.map(({ name }) => name) ?? ["default"];
-    const option = (name) => el("option", { value: name, text: name, selected: name === space.memory.get(key) });
-    const selector = el("select", {}, names.map(option));
-    const newCode = input({ placeholder: "for example sales_eu" });
-    const chosen = () => newCode.value.trim() || selector.value;
-    const onChoice = (act) => [selector, newCode].forEach((control) => control.addEventListener("input", act));
-    onChoice(() => space.memory.set(key, chosen()));
-    const fields = [field("Connection (account):", selector), field("Or a new connection code", newCode)];
-    return { fields, chosen, onChoice };
-}
-
-// The address comes from an agent's specification, and a script address would run beside the administrator's token.
-function requireWebAddress(address) {
-    if (!/^https?:\/\//i.test(address)) throw new Failure("The sign-in address is not an http or https address");
-}
-
-// The button that signs in at the provider. What it was answered stays below it: the address that has to be registered
-// there first, and a link, since a browser opens no page by itself when the answer was slow.
-function signInPart(space, connector, connection) {
-    const key = `sign-in at ${connector.name}`;
-    const place = el("div", { class: "titles", role: "status" });
-    const ending = el("div");
-    const showEnding = () => {
-        const until = connector.connections.find(({ name }) => name === connection.chosen())?.signed_in_until;
-        fill(ending, until && muted(`Signed in until ${localTime(until)}. Connect the account again before then.`));
-    };
-    const showAnswer = () => {
-        const { redirect_uri: own, authorize_url: href } = space.memory.get(key) ?? {};
-        const link = () => el("a", { href, target: "_blank", rel: "noopener noreferrer", text: "open the sign-in page" });
-        fill(place,
-            own && muted("Redirect address to register at the provider: ", el("code", { text: own })),
-            href && muted("If no new tab has opened, ", link(), "."));
-    };
-    const start = async () => {
-        const route = path`/oauth/${connector.name}/start`;
-        const answer = await space.api.post(route, { connection: connection.chosen() });
-        requireWebAddress(answer.authorize_url);
-        space.memory.set(key, answer);
-        showAnswer();
-        window.open(answer.authorize_url, "_blank", "noopener,noreferrer");
-    };
-    connection.onChoice(showEnding);
-    showEnding();
-    showAnswer();
-    return [inline(button("Connect the account (OAuth)", start)), ending, place];
-}
-
-function secretField(secret) {
-    const label = textOf(secret.label ?? secret.name);
-    const control = input({ "type": "password", "autocomplete": "new-password", "aria-label": label });
-    const state = el("span");
-    const title = el("span", { class: "inline" }, label, " ", state);
-    const help = secret.help && el("span", { class: "muted", text: textOf(secret.help) });
-    const showState = (isSet) => {
-        control.placeholder = isSet ? "set — type to replace" : "not set";
-        fill(state, isSet ? badge("set", "ok") : secret.optional ? badge("optional") : badge("missing", "bad"));
-    };
-    return { name: secret.name, control, showState, element: el("label", { class: "field" }, title, help, control) };
-}
-
-function secretsPart(space, connector, connection) {
-    const fields = connector.secrets.map(secretField);
-    const stored = new Map(connector.connections.map(({ name, secrets_set: names }) => [name, new Set(names)]));
-    const showStates = () => {
-        const names = stored.get(connection.chosen());
-        fields.forEach(({ name, showState }) => showState(names?.has(name)));
-    };
-    const save = async () => {
-        const typed = fields.filter(({ control }) => control.value);
-        if (typed.length === 0) return toast("Nothing to save");
-        const values = Object.fromEntries(typed.map(({ name, control }) => [name, control.value]));
-        const account = connection.chosen();
-        await space.api.put(path`/connectors/${connector.name}/secrets`, { values, connection: account });
-        toast("Secrets saved (never shown again)");
-        // What was typed meanwhile is not saved, so it stays.
-        for (const { name, control } of typed) if (control.value === values[name]) control.value = "";
-        stored.set(account, new Set([...stored.get(account) ?? [], ...Object.keys(values)]));
-        showStates();
-        return space.reload;
-    };
-    connection.onChoice(showStates);
-    showStates();
-    return part("Secrets (for the connection chosen above)",
-        storedForm(fields.map(({ element }) => element), "Save secrets", save));
-}
-
-function scheduleText(stream, schedule) {
-    const state = schedule?.enabled ? "ENABLED" : "paused";
-    const reason = schedule?.paused_reason ? ` (${schedule.paused_reason})` : "";
-    const last = schedule?.last_status ? ` · last: ${schedule.last_status}` : "";
-    return `every ${textOf(stream.every_minutes)} min · ${state}${reason}${last}`;
-}
-
-function streamItem(space, connector, stream) {
-    const name = el("p", {}, strong(textOf(stream.name)), " → ", textOf(stream.table));
-    if (!stream.every_minutes) return item(name, absent("no schedule declared"));
-    const schedule = space.overview.schedules?.find(
-        (entry) => entry.connector === connector.name && entry.stream === stream.name);
-    const toggle = async () => {
-        // With the version, the server enables only the connector that is shown here.
-        const decision = { enabled: !schedule?.enabled, by: BY, version: connector.version };
-        await space.api.put(path`/schedules/${connector.name}/${stream.name}`, decision);
-        await space.reload();
-    };
-    return item([name, muted(scheduleText(stream, schedule))],
-        schedule?.enabled ? button("Pause", toggle) : button("Enable schedule", toggle));
-}
+// By the tone of its state, what needs a person comes first.
+const PLACES = ["bad", "warn", "info", "ok"];
 
 const missingSecrets = ({ secrets }) => secrets.filter(({ set, optional }) => !set && !optional).length;
 
-function facts(space, connector) {
-    const { name, streams } = connector;
+function facts(connector) {
+    const { text, tone } = connectorWords(connector);
+    if (connector.detached) return badge("Detached");
     const missing = missingSecrets(connector);
-    const scheduled = streams.filter((stream) => stream.every_minutes).length;
-    const on = space.overview.schedules?.filter((entry) => entry.connector === name && entry.enabled).length ?? 0;
+    const scheduled = connector.stream_list.filter((stream) => stream.every_minutes);
+    const on = scheduled.filter((stream) => stream.enabled).length;
     return [
-        missing > 0 && badge(`${counted(missing, "secret")} missing`, "bad"),
-        scheduled > 0 && badge(`${on} of ${counted(scheduled, "schedule")} on`, on > 0 && "ok"),
+        missing > 0 ? badge(`${counted(missing, "secret")} missing`, "bad") : badge(text, tone),
+        scheduled.length > 0 && badge(`${on} of ${counted(scheduled.length, "schedule")} on`),
+    ];
+}
+
+function detachedParts(space, { name }) {
+    return [
+        muted("Nothing fills its tables any more. They are kept as they were, with their history."),
+        inline(ask(space, "Ask Claude to attach it again",
+            `attach the detached connector "${name}" again (connector_get, connector_define). Then I enter its secrets.`)),
+    ];
+}
+
+function liveParts(space, connector) {
+    const { name, stream_list: streams } = connector;
+    return [
+        troubleNotes(space, connector),
+        inline(ask(space, "Ask Claude to change it",
+            `change the connector "${name}" (connector_get). Ask me what should change, then test it and do a dry ` +
+            "run before any real run.")),
+        accountPart(space, connector),
+        part("Streams", streams.map((stream) => streamItem(space, connector, stream)),
+            streams.length === 0 && muted("No stream yet.")),
     ];
 }
 
 function connectorCard(space, connector, open) {
-    const { name, host, auth, version, secrets, streams } = connector;
-    const connection = connectionChoice(space, connector);
+    const { name, host, auth, version, detached } = connector;
     const head = {
         title: name,
-        subtitle: `${textOf(host ?? "no address")} · auth ${textOf(auth ?? "none")} · version ${version}`,
-        facts: facts(space, connector),
+        subtitle: `${textOf(host ?? "no address")} · auth ${auth || "none"} · version ${version}`,
+        facts: facts(connector),
         open,
     };
-    return foldedCard(head,
-        inline(ask(space, "Ask Claude to change it",
-            `change the connector "${name}" (connector_get). Ask me what should change, then test it and do a dry ` +
-            "run before any real run.")),
-        el("div", { "class": "stack", "data-fields": "account" },
-            part(null, fieldRow(connection.fields), auth === "oauth2" && signInPart(space, connector, connection)),
-            secrets.length > 0 && secretsPart(space, connector, connection)),
-        part("Streams", streams.map((stream) => streamItem(space, connector, stream)),
-            streams.length === 0 && muted("No stream yet.")));
+    return foldedCard(head, detached ? detachedParts(space, connector) : liveParts(space, connector));
 }
 
 // What needs something comes first, and the first of it is open.
-function connectorCards(space) {
-    const { connectors } = space.overview;
-    const needy = connectors.filter(missingSecrets);
-    const others = connectors.filter((connector) => !missingSecrets(connector));
-    const areFew = connectors.length <= MOST_OPEN;
-    return [
-        needy.map((connector, index) => connectorCard(space, connector, index < MOST_OPEN)),
-        others.map((connector) => connectorCard(space, connector, areFew)),
-    ];
+function connectorCards(space, connectors) {
+    const place = (connector) => {
+        if (connector.detached) return PLACES.length;
+        return missingSecrets(connector) > 0 ? 0 : PLACES.indexOf(connectorWords(connector).tone);
+    };
+    const needsPerson = (connector) => place(connector) < PLACES.indexOf("info");
+    return connectors.toSorted((one, other) => place(one) - place(other))
+        .map((connector, index) =>
+            connectorCard(space, connector, index < MOST_OPEN && (needsPerson(connector) || connectors.length <= MOST_OPEN)));
+}
+
+const isRunning = ({ enabled, next_run: next, runs }) =>
+    runs.some((run) => run.running) || (enabled && next && new Date(`${next.replace(" ", "T")}Z`) <= new Date());
+
+async function whenVisible() {
+    while (document.hidden) await new Promise((go) => document.addEventListener("visibilitychange", go, { once: true }));
+}
+
+// While something is under way that ends without the person, such as a run or a sign-in in another tab, the page asks
+// how it went. A later drawing takes over.
+async function follow(space, shown) {
+    const turn = {};
+    space.memory.set("connectors followed", turn);
+    const isUnderWay = space.memory.has("sign-in") ||
+        shown.connectors.some((connector) => connector.stream_list?.some(isRunning));
+    while (isUnderWay) {
+        await sleep(FOLLOW_MS);
+        await whenVisible();
+        if (space.memory.get("connectors followed") !== turn || !space.isShown()) return;
+        const latest = await space.api.get("/ui/connectors").catch(() => shown);
+        if (JSON.stringify(latest) !== JSON.stringify(shown)) return space.redraw();
+    }
 }
 
 export function askForConnector(space) {
@@ -176,13 +108,19 @@ export const connectorsTab = {
     key: "connectors",
     title: "Connectors",
     icon: "plug",
-    intro: "Read-only. Your agent builds and changes connectors; you set their secrets here and enable their " +
-        "schedules.",
-    draw: (space) => [
-        inline(askForConnector(space)),
-        connectorCards(space),
-        space.overview.connectors.length === 0 && emptyCard("plug",
-            "No connector yet: an agent defines them (connector_define); you set their secrets here and enable " +
-            "their schedules."),
-    ],
+    intro: "Your agent builds and changes connectors; you set their secrets here and enable their schedules.",
+    drawnWhenShown: true,
+    async draw(space) {
+        const answer = await space.api.get("/ui/connectors");
+        // One that is still being built has no version, and nothing to set.
+        const connectors = answer.connectors.filter(({ version }) => version !== null);
+        follow(space, answer);
+        return [
+            inline(askForConnector(space)),
+            connectorCards({ ...space, redirectAddress: answer.redirect_uri }, connectors),
+            connectors.length === 0 && emptyCard("plug",
+                "No connector yet: an agent defines them (connector_define); you set their secrets here and enable " +
+                "their schedules."),
+        ];
+    },
 };

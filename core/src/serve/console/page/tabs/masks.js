@@ -6,7 +6,7 @@ import { dotted, localTime } from "@tavro/ui/text.js";
 import { BY, path } from "../api.js";
 import { button, checkboxes } from "../controls.js";
 import {
-    badge, captioned, card, codeBlock, columns, empty, folded, inline, jsonText, muted, part,
+    badge, captioned, card, codeBlock, columns, empty, folded, inline, muted, part, textOf,
 } from "../elements.js";
 
 const STATE_TONES = { on: "ok", requested: "accent" };
@@ -64,13 +64,22 @@ function transformSwitch(space, transform) {
     ];
 }
 
+const quoted = (value) => (value === null ? "nothing" : `“${textOf(value)}”`);
+
+// What became of the values on which the transform was tried. Those of tables are not kept.
+function trialList({ values }) {
+    const before = ({ from, input }) => (from === "table" ? "a stored value" : quoted(input));
+    return el("ul", {}, values.map((value) => el("li", {}, `${before(value)} → ${quoted(value.output)}`)));
+}
+
 function transformPart(space, transform) {
     const about = [transform.title, transform.purpose].filter(Boolean).join(": ");
     return part(null,
         heading(transform.name, transform.state, about, decisionLine(transform)),
         columns(
             captioned("Code", codeBlock(transform.code)),
-            captioned("Test report", transform.test ? codeBlock(jsonText(transform.test)) : muted("No test yet."))),
+            captioned("What it made of the values that it was tried on", transform.test ? trialList(transform.test)
+                : muted("No test yet."))),
         inline(transformSwitch(space, transform)));
 }
 

@@ -1,5 +1,6 @@
 import { el } from "@tavro/ui/dom.js";
 import { Failure } from "@tavro/ui/server.js";
+import { counted } from "@tavro/ui/text.js";
 import { lastingToast, toast } from "@tavro/ui/toast.js";
 
 import { checkbox, field, form, input, submitButton } from "../controls.js";
@@ -10,7 +11,7 @@ async function importSpace(space, file, key, overwrite) {
     lastingToast("Uploading…");
     const route = overwrite ? "/space/import?overwrite=1" : "/space/import";
     const { tables, rows, views, note } = await space.api.upload(route, file, { "x-transfer-key": key });
-    toast(`Imported: ${tables} tables, ${rows} rows, ${views} views. ${note}`);
+    toast(`Imported: ${counted(tables, "table")}, ${counted(rows, "row")}, ${counted(views, "view")}. ${note}`);
     return space.reload;
 }
 

@@ -2,16 +2,19 @@
 
 import { sleep } from "@tavro/ui/answers.js";
 import { el } from "@tavro/ui/dom.js";
+import { dotted, localTime } from "@tavro/ui/text.js";
 import { lastingToast, toast } from "@tavro/ui/toast.js";
 import { agreed } from "@tavro/ui/visible.js";
 
 import { BY, path } from "../api.js";
 import { button } from "../controls.js";
-import { badge, tableCard, textOf } from "../elements.js";
+import { absent, badge, card, folded, inline, muted, part, strong, table, tableCard, textOf } from "../elements.js";
+import { Region } from "../region.js";
 
-const MOST_LOOKS = 30, LOOK_MS = 500;
+const FIRST_LOOK_MS = 500, LONGEST_PAUSE_MS = 5000;
+const MOST_OPEN = 20;
 
-const STATUS_TONES = { done: "ok", failed: "bad", conflict: "bad" };
+const STATUS_TONES = { done: "ok", failed: "bad", conflict: "warn" };
 
 const ACTIONS = {
     conflict: [["Keep mine", "keep_mine"], ["Take theirs", "take_theirs"]],
@@ -24,72 +27,175 @@ function statusOf({ status, error_kind: kind }) {
     return status === "failed" && kind === "conflict" ? "conflict" : status;
 }
 
-// The provider's record also has columns that nobody wrote here.
-function differences({ yours, provider }) {
-    const text = (value) => textOf(value ?? "");
-    return Object.entries(provider ?? {})
-        .filter(([name]) => Object.hasOwn(yours ?? {}, name))
-        .map(([name, value]) => ({ name, mine: text(yours[name]), theirs: text(value) }))
-        .filter(({ mine, theirs }) => mine !== theirs)
-        .map(({ name, mine, theirs }) => `${name}: yours "${mine}" / provider "${theirs}"`);
-}
+const isStuck = ({ status }) => status === "failed";
+const isOnItsWay = ({ status }) => status === "queued" || status === "sending";
 
-function detail(entry) {
-    const parts = [entry.error, entry.provider_id && `provider id ${entry.provider_id}`];
-    if (statusOf(entry) === "conflict") parts.push(...differences(entry));
-    return parts.filter(Boolean).join(" - ");
+const isEmpty = (value) => value === null || value === undefined || value === "";
+const quoted = (value) => (isEmpty(value) ? "nothing" : `"${textOf(value)}"`);
+
+// What nobody changed in a record tells a person which one it is, and its ID does not.
+function recordText({ source_id: id, provider_id: givenId, op, yours, written }) {
+    const isWritten = (name) => written.some(({ column }) => column === name);
+    const kept = Object.entries(yours ?? {}).filter(([name, value]) => !isWritten(name) && !isEmpty(value))
+        .map(([, value]) => textOf(value));
+    const name = op === "create" && !givenId ? "new record" : `record ${givenId ?? id}`;
+    return kept.length > 0 ? `${name} (${kept.slice(0, 2).join(", ")})` : name;
 }
 
 // What is lost by the action; undefined when nothing is.
 function lossBy(action, entry) {
+    const { table: name, requested_by: author, written } = entry;
+    const ask = (question, change) =>
+        [question, "", ...written.map((values) => `${values.column}: ${change(values)}`)].join("\n");
+    if (action === "take_theirs" && entry.is_deleted_there) {
+        return ask(`Delete ${recordText(entry)} from ${name}, as the provider has? ${author} wrote there:`,
+            ({ yours }) => quoted(yours));
+    }
     if (action === "take_theirs") {
-        return [`Replace what you wrote in ${entry.table} by what the provider has?`, ...differences(entry)].join("\n");
+        return ask(`Replace what ${author} wrote in ${name}, ${recordText(entry)}, by what the provider has?`,
+            ({ yours, theirs }) => `${quoted(yours)} becomes ${quoted(theirs)}`);
     }
-    if (action === "cancel" && entry.op === "create") return `Remove the new row from ${entry.table}?`;
+    if (action !== "cancel") return;
+    if (entry.op === "create") {
+        return ask(`Remove the new record that ${author} wrote in ${name}?`, ({ yours }) => quoted(yours));
+    }
+    return ask(`Discard what ${author} wrote in ${name}, ${recordText(entry)}?`,
+        ({ yours, before }) => `${quoted(yours)} becomes ${quoted(before)} again`);
 }
 
-// The queued entry after its next send, or as it still waits after a while.
-async function afterSend(space, entry) {
-    for (let look = 0; look < MOST_LOOKS && !entry.error && ["queued", "sending"].includes(entry.status); ++look) {
-        await sleep(LOOK_MS);
-        const { outbox } = await space.api.get("/writeback");
-        entry = outbox.find(({ id }) => id === entry.id) ?? entry;
-    }
-    return entry;
+function reasonOf(entry) {
+    if (statusOf(entry) !== "conflict") return entry.error;
+    return entry.is_deleted_there ? "This record was deleted at the provider meanwhile."
+        : "Somebody changed this record at the provider meanwhile.";
 }
 
-function tellOutcome({ status, error }) {
+function writtenTable(entry) {
+    const value = (name) => ({ [name]: shown }) => (isEmpty(shown) ? absent("nothing") : textOf(shown));
+    const columns = [
+        { title: "Column", cell: ({ column }) => column },
+        { title: "Before", cell: value("before") },
+        { title: "Yours", cell: value("yours") },
+        statusOf(entry) === "conflict" && !entry.is_deleted_there && { title: "Theirs", cell: value("theirs") },
+    ].filter(Boolean);
+    return table(`What entry ${entry.id} changes`, columns, entry.written);
+}
+
+function tellEnd({ status, error }) {
     if (status === "done") toast(error ? `Sent, but ${error}` : "Sent: the provider has the change");
     else if (status === "failed") toast(`Failed: ${error}`, true);
-    else toast(error ? `Not sent yet: ${error}` : "Waits to be sent");
+    else if (status === "queued") toast(`Not sent yet: ${error}`);
 }
 
-async function settle(space, entry, action) {
-    const loss = lossBy(action, entry);
-    if (loss && !agreed(loss)) return;
-    const { status, row } = await space.api.post(path`/outbox/${entry.id}/${action}`, { by: BY });
-    if (status === "queued") {
-        lastingToast("Sending…");
-        tellOutcome(await afterSend(space, { id: entry.id, status }));
-    } else {
-        toast(`Cancelled: ${row}`);
+// Shows what is stuck in one part of the page and the other entries in another, and looks again as long as one of them is
+// on its way.
+export class Outbox {
+    #space;
+    #stuck = new Region();
+    #others = new Region();
+    #entries;
+    #looks = 0;
+
+    constructor(space, entries) {
+        this.#space = space;
+        this.#show(entries);
     }
-    await space.redraw();
-}
 
-function actionButtons(space, entry) {
-    const offer = ([label, action]) => button(label, () => settle(space, entry, action), { look: "small" });
-    return el("span", { class: "pair" }, ACTIONS[statusOf(entry)]?.map(offer));
-}
+    get stuck() {
+        return this.#stuck.element;
+    }
 
-export function outboxCard(space, entries) {
-    const columns = [
-        { title: "Entry", kind: "tight", cell: (entry) => `#${entry.id}` },
-        { title: "Table", cell: (entry) => entry.table },
-        { title: "Operation", kind: "tight", cell: (entry) => entry.op },
-        { title: "Status", kind: "tight", cell: (entry) => badge(statusOf(entry), STATUS_TONES[statusOf(entry)]) },
-        { title: "Detail", kind: "prose", cell: detail },
-        { title: "Actions", kind: "actions", cell: (entry) => actionButtons(space, entry) },
-    ];
-    return tableCard("Outbox", columns, entries, "Nothing sent yet.");
+    get others() {
+        return this.#others.element;
+    }
+
+    // The entries that the person has sent again and not heard of yet.
+    get #sentAgain() {
+        const { memory } = this.#space;
+        if (!memory.has("sent")) memory.set("sent", new Set());
+        return memory.get("sent");
+    }
+
+    #show(entries) {
+        this.#entries = entries;
+        for (const entry of entries) {
+            if (isOnItsWay(entry) && !entry.error) continue;
+            if (this.#sentAgain.delete(entry.id)) tellEnd(entry);
+        }
+        this.#follow();
+        return Promise.all([this.#stuck.draw(() => this.#stuckCard()), this.#others.draw(() => this.#othersCard())]);
+    }
+
+    async #look() {
+        const { outbox } = await this.#space.api.get("/writeback");
+        await this.#show(outbox);
+    }
+
+    // Nobody waits for what is on its way while another page is shown, but for what they have sent themselves.
+    #isAwaited() {
+        return this.others.isConnected && (this.#sentAgain.size > 0 || this.others.offsetParent !== null);
+    }
+
+    async #follow() {
+        const look = ++this.#looks;
+        const state = (entries) => JSON.stringify(entries.map(({ id, status, error }) => [id, status, error]));
+        for (let pause = FIRST_LOOK_MS; this.#entries.some(isOnItsWay); pause = Math.min(2 * pause, LONGEST_PAUSE_MS)) {
+            await sleep(pause);
+            if (look !== this.#looks || !this.#isAwaited()) return;
+            const { outbox } = await this.#space.api.get("/writeback").catch(() => ({ outbox: this.#entries }));
+            if (look !== this.#looks) return;
+            if (state(outbox) !== state(this.#entries)) return this.#show(outbox);
+        }
+    }
+
+    async #settle(entry, action) {
+        const loss = lossBy(action, entry);
+        if (loss && !agreed(loss)) return;
+        const { status, row } = await this.#space.api.post(path`/outbox/${entry.id}/${action}`, { by: BY });
+        // Whatever a look that is under way brings is older than the decision.
+        ++this.#looks;
+        if (status === "queued") {
+            this.#sentAgain.add(entry.id);
+            lastingToast("Sending…");
+        } else {
+            toast(`Cancelled: ${row}`);
+        }
+        await this.#look();
+    }
+
+    #buttons(entry) {
+        const offer = ([label, action]) => button(label, () => this.#settle(entry, action), { look: "small" });
+        return el("span", { class: "pair" }, ACTIONS[statusOf(entry)]?.map(offer));
+    }
+
+    #stuckPart(entry) {
+        const name = strong(`${entry.table}, ${recordText(entry)}`);
+        const status = badge(statusOf(entry), STATUS_TONES[statusOf(entry)]);
+        return part(null,
+            el("div", { class: "spread" }, el("div", { class: "titles" },
+                inline(name, status),
+                muted(dotted(`written by ${entry.requested_by}`, localTime(entry.at), `#${entry.id}`))),
+            this.#buttons(entry)),
+            el("p", { text: reasonOf(entry) }),
+            writtenTable(entry));
+    }
+
+    #stuckCard() {
+        const parts = this.#entries.filter(isStuck).map((entry) => this.#stuckPart(entry));
+        if (parts.length === 0) return null;
+        const others = parts.splice(MOST_OPEN);
+        return card("Waiting for your decision", parts, others.length > 0 && folded(`${others.length} more`, others));
+    }
+
+    #othersCard() {
+        const columns = [
+            { title: "Entry", kind: "tight", cell: (entry) => `#${entry.id}` },
+            { title: "Table", cell: (entry) => entry.table },
+            { title: "Operation", kind: "tight", cell: (entry) => entry.op },
+            { title: "Status", kind: "tight", cell: (entry) => badge(entry.status, STATUS_TONES[entry.status]) },
+            { title: "Detail", kind: "prose", cell: (entry) => dotted(recordText(entry), entry.error) },
+            { title: "Actions", kind: "actions", cell: (entry) => this.#buttons(entry) },
+        ];
+        const others = this.#entries.filter((entry) => !isStuck(entry));
+        return tableCard("Outbox", columns, others, "Nothing sent yet.");
+    }
 }

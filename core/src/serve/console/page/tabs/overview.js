@@ -1,14 +1,21 @@
 import { el, fewOf } from "@tavro/ui/dom.js";
-import { backupTime, localTime, problemParts, problemText } from "@tavro/ui/text.js";
+import { backupTime, counted, localTime, problemParts, problemText } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { button } from "../controls.js";
 import { card, inline, muted, note, outcomeBadge, tableCard } from "../elements.js";
-import { askForConnector } from "./connectors.js";
+import { askForConnector, connectorsTab } from "./connectors.js";
 
-const RUN_COLUMNS = [
-    { title: "Stream", cell: (run) => `${run.connector}.${run.stream}` },
-    { title: "Status", kind: "tight", cell: (run) => outcomeBadge(run.last_status) },
+// Leads to the connector's card, which tells why a run failed. The runs of a removed one stay in the log.
+function streamCell(space, { connector, stream, out_of_service: state }) {
+    const name = `${connector}.${stream}`;
+    if (state === "removed") return name;
+    return button(name, () => space.openCard(connectorsTab.key, connector), { look: "quiet small link" });
+}
+
+const runColumns = (space) => [
+    { title: "Stream", cell: (run) => streamCell(space, run) },
+    { title: "Status", kind: "tight", cell: (run) => outcomeBadge(run.out_of_service ?? run.last_status) },
     { title: "When", kind: "time", cell: (run) => localTime(run.last_run) },
 ];
 
@@ -46,13 +53,15 @@ function healthCard(space) {
     return card({ title: `Space ${space.overview.space}`, actions },
         healthNote(space.overview),
         muted(
-            `${health.tables} tables, ${health.views} views, ${health.questions} questions`,
+            [["table", health.tables], ["view", health.views], ["question", health.questions]]
+                .map(([noun, count]) => counted(count, noun)).join(", "),
             ` · encrypted at rest: ${health.encrypted_at_rest}`,
             ` · last backup: ${health.last_backup ? backupTime(health.last_backup) : "none"}`));
 }
 
-const hasFailed = (run) => run.last_status !== "ok";
-const failedFirst = (runs) => [...runs].sort((one, other) => hasFailed(other) - hasFailed(one));
+// What a person may have to mend comes first, and what is out of service last.
+const place = (run) => (run.out_of_service ? 2 : Number(run.last_status === "ok"));
+const failedFirst = (runs) => runs.toSorted((one, other) => place(one) - place(other));
 
 export const overviewTab = {
     key: "health",
@@ -61,6 +70,7 @@ export const overviewTab = {
     draw: (space) => [
         isNew(space.overview) && firstStepCard(space),
         healthCard(space),
-        tableCard("Latest real runs", RUN_COLUMNS, failedFirst(space.overview.health.connector_streams), "No run yet."),
+        tableCard("Latest real runs", runColumns(space), failedFirst(space.overview.health.connector_streams),
+            "No run yet."),
     ],
 };

@@ -1,12 +1,13 @@
 import { listChanges, savedText } from "@tavro/ui/conflict.js";
 import { Failure } from "@tavro/ui/server.js";
+import { namesIn } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 import { agreed } from "@tavro/ui/visible.js";
 
 import { path } from "../api.js";
-import { hasGoneOn } from "../carry_over.js";
-import { button, checkboxes, commaList, field, fieldRow, form, input, storedForm, submitButton } from "../controls.js";
+import { button, checkboxes, field, fieldRow, form, input, storedForm, submitButton } from "../controls.js";
 import { absent, badge, card, foldedCard, inline, muted, strong } from "../elements.js";
+import { toastFailure } from "../failure.js";
 
 const RIGHTS = {
     read: "query the data",
@@ -18,13 +19,35 @@ const RIGHTS = {
 };
 
 const MOST_OPEN = 3;
-const ADD_TITLE = "Add a person";
 
 // What the server calls whoever works at its own machine without an account.
 const LOCAL_OWNER = "owner@local.tavro";
 
-// `before` and `chosen` are { rights, hidden }.
-async function savePerson(space, email, before, chosen) {
+// What names no table or column hides nothing. Gives the entry as the person wants it saved, or null for none of it.
+function askWhatIsMeant(entry, meant) {
+    const problem = `Nothing in this workspace is called "${entry}".`;
+    if (meant && agreed(`${problem} Hide "${meant}" instead?`)) return meant;
+    return agreed(`${problem} Save it all the same? It hides nothing until there is something of that name.`)
+        ? entry : null;
+}
+
+async function hiddenAsMeant(space, before, chosen) {
+    const added = chosen.filter((entry) => !before.includes(entry));
+    const { unknown } = added.length > 0 ? await space.api.ask("/people/hidden", { hidden: added }) : { unknown: {} };
+    const entries = [];
+    for (const entry of chosen) {
+        const meant = Object.hasOwn(unknown, entry) ? askWhatIsMeant(entry, unknown[entry]) : entry;
+        if (!meant) return null;
+        entries.push(meant);
+    }
+    return entries;
+}
+
+// `before` and `typed` are { rights, hidden }.
+async function savePerson(space, email, before, typed) {
+    const hidden = await hiddenAsMeant(space, before.hidden, typed.hidden);
+    if (!hidden) return;
+    const chosen = { ...typed, hidden };
     const changes = (list) => listChanges(before[list], chosen[list]);
     const saved = await space.api.patch(path`/people/${email}`, { rights: changes("rights"), hidden: changes("hidden") });
     toast(savedText(email, chosen, saved, { hidden: "nothing" }));
@@ -37,39 +60,32 @@ async function removePerson(space, email) {
     await space.reload();
 }
 
-// Saving replaces a person's rights, and somebody may have been seen for the first time since the page was drawn.
-async function isKnown(space, email) {
-    const isIn = ({ people }) => people.some((person) => person.email === email);
-    return isIn(space.overview.people) || isIn(await space.api.get("/people"));
-}
+// Whoever was named in the form last stands first in the list, where their rights can be set at once.
+const namedLast = (space) => space.memory.get("people") ?? [];
 
-function showPerson(email) {
-    if (hasGoneOn(ADD_TITLE)) return;
-    const shown = document.querySelector(`#tab-people [data-name="${CSS.escape(email)}"]`);
-    // The page may not have been drawn anew, or shows another workspace by now.
-    if (!shown) return;
-    shown.open = true;
-    shown.scrollIntoView({ block: "center" });
-    shown.focus({ preventScroll: true });
-}
-
-async function addPerson(space, email) {
-    if (!email) throw new Failure("Give the person's e-mail address");
-    const wasKnown = await isKnown(space, email);
-    if (!wasKnown) await space.api.put(path`/people/${email}`, { rights: ["read"], hidden: [] });
-    return async () => {
-        await space.reload();
-        showPerson(email);
-        if (wasKnown) throw new Failure(`${email} is already there`);
-    };
+// Takes from `emails` who is done. Saving replaces a person's rights, so whoever is there already is left alone.
+async function addPeople(space, emails) {
+    const { people } = await space.api.get("/people");
+    const [added, known] = [[], []];
+    while (emails.length > 0) {
+        const [email] = emails;
+        const isKnown = people.some((person) => person.email === email);
+        if (!isKnown) await space.api.put(path`/people/${email}`, { rights: ["read"], hidden: [] });
+        (isKnown ? known : added).push(email);
+        space.memory.set("people", [email, ...namedLast(space).filter((other) => other !== email)]);
+        emails.shift();
+    }
+    await space.reload();
+    if (known.length > 0) throw new Failure(`${known.join(", ")} ${known.length > 1 ? "are" : "is"} already there`);
+    toast(`Added ${added.join(", ")}`);
 }
 
 function personCard(space, { email, rights, hidden }, open) {
     const held = checkboxes("Rights", Object.keys(RIGHTS), rights);
     const hiddenField = input({ placeholder: "table, table.column", value: hidden.join(", "), class: "wide" });
     const save = () => savePerson(space, email,
-        { rights: held.stored(), hidden: commaList(hiddenField.defaultValue) },
-        { rights: held.chosen(), hidden: commaList(hiddenField.value) });
+        { rights: held.stored(), hidden: namesIn(hiddenField.defaultValue) },
+        { rights: held.chosen(), hidden: namesIn(hiddenField.value) });
     const subtitle = email === LOCAL_OWNER && "The person at this machine";
     const facts = [absent(rights.join(", ") || "no right"), hidden.length > 0 && badge(`${hidden.length} hidden`)];
     return foldedCard({ title: email, subtitle, facts, open },
@@ -77,10 +93,48 @@ function personCard(space, { email, rights, hidden }, open) {
         inline(button("Remove", () => removePerson(space, email), { look: "small quiet danger" })));
 }
 
+// The field is free for the next person at once, and they are added one after the other.
+let adding = Promise.resolve();
+let underWay = 0;
+
+const addField = () => document.querySelector("#tab-people input[name=new-person]");
+
+async function addInTurn(space, emails) {
+    try {
+        await addPeople(space, emails);
+    } catch (error) {
+        toastFailure(error);
+        // The page was drawn anew meanwhile, and somebody else may be typed there by now.
+        const field = addField();
+        if (field && !field.value) field.value = emails.join(", ");
+    }
+    --underWay;
+}
+
+function addTyped(space) {
+    const field = addField();
+    const emails = namesIn(field.value.toLowerCase());
+    // The second click of a double click finds the field empty.
+    if (emails.length === 0 && underWay > 0) return;
+    if (emails.length === 0) throw new Failure("Give the person's e-mail address");
+    const wrong = emails.find((email) => !email.includes("@"));
+    if (wrong) throw new Failure(`"${wrong}" is no e-mail address`);
+    field.value = "";
+    field.focus();
+    ++underWay;
+    adding = adding.then(() => addInTurn(space, emails));
+}
+
 function addCard(space) {
-    const email = input({ placeholder: "ana@example.com", inputmode: "email" });
-    const add = () => addPerson(space, email.value.trim().toLowerCase());
-    return card(ADD_TITLE, form(fieldRow(field("E-mail", email), submitButton("Add with read right", add))));
+    const email = input({ name: "new-person", placeholder: "ana@example.com", inputmode: "email" });
+    return card("Add a person",
+        form(fieldRow(field("E-mail", email), submitButton("Add with read right", () => addTyped(space)))));
+}
+
+function listed(space) {
+    const { people } = space.overview.people;
+    const first = namedLast(space).map((email) => people.find((person) => person.email === email)).filter(Boolean);
+    return [...first, ...people.filter((person) => !first.includes(person))];
 }
 
 export const peopleTab = {
@@ -92,6 +146,7 @@ export const peopleTab = {
     draw: (space) => [
         muted(Object.entries(RIGHTS).map(([right, meaning]) => [strong(right), `: ${meaning}. `])),
         addCard(space),
-        space.overview.people.people.map((person, _, { length }) => personCard(space, person, length <= MOST_OPEN)),
+        listed(space).map((person, _, { length }) =>
+            personCard(space, person, length <= MOST_OPEN || namedLast(space).includes(person.email))),
     ],
 };

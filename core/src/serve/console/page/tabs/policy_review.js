@@ -1,14 +1,16 @@
 // One version of an access policy, as the person who decides reads it.
 
 import { el } from "@tavro/ui/dom.js";
+import { counted } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { BY, path } from "../api.js";
 import { approvalLink, clearApprovalLink } from "../approval_link.js";
 import { hasGoneOn } from "../carry_over.js";
 import { button } from "../controls.js";
-import { badge, captioned, card, codeBlock, columns, inline, jsonText, muted, note, part } from "../elements.js";
+import { badge, captioned, card, codeBlock, columns, folded, inline, jsonText, muted, note, part } from "../elements.js";
 import { toastFailure } from "../failure.js";
+import { changesPart, effectPart } from "./policy_effect.js";
 
 // The key under which a space's memory holds the { policy, version } of the open review. After a decision, the card
 // says so with `decided`, one of OUTCOMES. A retired policy cannot be read again: `retired` keeps what was shown.
@@ -17,14 +19,7 @@ const OPEN_REVIEW = "review";
 function testLine(report) {
     if (!report?.passed) return note("Leak probes did NOT pass", "bad");
     const warnings = report.warnings?.length > 0 ? ` — warnings: ${report.warnings.join("; ")}` : "";
-    return note(`Leak probes passed (${report.checks} checks)${warnings}`, "ok");
-}
-
-function difference(diff) {
-    const textChange = diff.text_changed ? " (the text changed too)" : "";
-    const lines = (texts, sign, tone) => texts.map((text) => el("span", { class: tone, text: `${sign} ${text}\n` }));
-    return captioned(`Difference with the active version ${diff.against_version}${textChange}:`,
-        codeBlock(lines(diff.removed_lines, "-", "bad"), lines(diff.added_lines, "+", "ok")));
+    return note(`Leak probes passed (${counted(report.checks, "check")})${warnings}`, "ok");
 }
 
 // The link's token is for one version of one policy of one workspace.
@@ -44,7 +39,7 @@ const OUTCOMES = {
 async function decide(space, review, token, decision) {
     const { policy, version, awaiting } = review;
     const answer = await space.api.post(path`/policies/${policy}/${decision}`, { version, token, by: BY });
-    toast(decision === "approve" ? `Done: ${JSON.stringify(answer)}` : "Rejected");
+    toast(decision === "approve" ? `Approved: ${policy}` : "Rejected");
     // Another link may have been pasted in the meantime.
     if (approvalLink()?.token === token) {
         clearApprovalLink();
@@ -73,11 +68,12 @@ function reviewCard(space, review, decided) {
     const title = `${policy} · version ${version} · ${kind} "${principal ?? ""}" · ${status}`;
     return card({ title, name: "review" },
         captioned("The rule, in plain words:", el("p", { class: "rule", text: review.text })),
-        columns(
-            captioned("Its closed form (what the engine validated):", codeBlock(jsonText(review.spec))),
-            captioned("The SQL the engine generated from it:", codeBlock(jsonText(review.generated_sql)))),
+        effectPart(review),
+        changesPart(review),
         testLine(review.test_report),
-        review.diff_with_active && difference(review.diff_with_active),
+        folded("For experts: the closed form and its SQL", columns(
+            captioned("Its closed form (what the engine validated):", codeBlock(jsonText(review.spec))),
+            captioned("The SQL the engine generated from it:", codeBlock(jsonText(review.generated_sql))))),
         part(null, decisionRow(space, review, decided)));
 }
 

@@ -1,18 +1,15 @@
 // Remote MCP servers: the connected ones, and the catalogue.
 
 import { el } from "@tavro/ui/dom.js";
-import { icon } from "@tavro/ui/icons.js";
 import { Failure } from "@tavro/ui/server.js";
 import { dotted } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 import { agreed } from "@tavro/ui/visible.js";
 
 import { path } from "../api.js";
-import { button, input } from "../controls.js";
+import { button, searchField } from "../controls.js";
 import { card, empty, failureNote, item, muted, note, part, strong } from "../elements.js";
 import { Region } from "../region.js";
-
-const SEARCH_PAUSE_MS = 300;
 
 const STATE_LABELS = new Map([
     ["needs_sign_in", "Sign in again"],
@@ -120,21 +117,6 @@ async function cataloguePart(space) {
     return part("Catalogue", answer ? catalogue(space, answer, search) : notLoaded());
 }
 
-function searchField(space, drawList) {
-    const control = input({ type: "search", placeholder: "Search servers", value: searchText });
-    let pause;
-    control.addEventListener("input", () => {
-        searchText = control.value;
-        clearTimeout(pause);
-        pause = setTimeout(() => {
-            space.api.track("console_catalog_search");
-            drawList();
-        }, SEARCH_PAUSE_MS);
-    });
-    const label = el("span", { class: "sr-only", text: "Search servers" });
-    return el("label", { class: "search" }, label, icon("search"), control);
-}
-
 // Only the list is drawn again, so that the search field keeps its focus.
 function draw(whole) {
     const list = new Region();
@@ -143,9 +125,14 @@ function draw(whole) {
     if (!wasOpened) space.api.track("console_catalog_opened");
     wasOpened = true;
     redraw();
+    const search = (text) => {
+        searchText = text;
+        space.api.track("console_catalog_search");
+        redraw();
+    };
     const subtitle = "Servers your company already runs. Tavro reads, it never writes. One is connected in the " +
         "Tavro window (Connectors) or, without it, as docs/remote-servers.md shows.";
-    return card({ title: "Company servers", subtitle }, searchField(space, redraw), list.element);
+    return card({ title: "Company servers", subtitle }, searchField("Search servers", searchText, search), list.element);
 }
 
 export const serversTab = { key: "servers", title: "Company servers", icon: "server", drawnWhenShown: true, draw };

@@ -1,11 +1,12 @@
 import { listChanges, savedText } from "@tavro/ui/conflict.js";
 import { fewOf } from "@tavro/ui/dom.js";
 import { Failure } from "@tavro/ui/server.js";
+import { namesIn, someOf } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 import { agreed } from "@tavro/ui/visible.js";
 
 import { path } from "../api.js";
-import { commaList, field, fieldRow, form, input, submitButton } from "../controls.js";
+import { field, fieldRow, form, input, submitButton } from "../controls.js";
 import { absent, card, muted, strong, tableCard } from "../elements.js";
 import { askForPolicy } from "./policy_parts.js";
 
@@ -28,30 +29,35 @@ const findTeam = (teams, name) => teams.find(({ team }) => team === name);
 
 const peopleText = (people) => (people.length === 1 ? people[0] : `${people.length} people`);
 
-// Whoever leaves the last team that a policy binds sees more from then on.
-function confirmRemoval(teams, name, leaving) {
-    const binding = teams.filter((team) => team.policy_binds);
-    const isFreed = (member) => !binding.some(({ team, members }) => team !== name && members.includes(member));
-    const freed = findTeam(binding, name) ? leaving.filter(isFreed) : [];
-    const warning = freed.length > 0 && ` From then on no policy binds ${peopleText(freed)}, and they see all data ` +
-        "that their rights allow.";
-    return agreed(`Remove ${peopleText(leaving)} from ${name}?${warning || ""}`);
+function sightText({ people, opens, closes, sees }) {
+    if (!sees) return `No policy will bind ${someOf(people)}: they will see all data that their rights allow.`;
+    if (closes.length > sees.length)
+        return `${someOf(people)} will see ${sees.length > 0 ? `only ${someOf(sees)}` : "no table any more"}.`;
+    const changes = [
+        opens.length > 0 && `also see ${someOf(opens)}`,
+        closes.length > 0 && `no longer see ${someOf(closes)}`,
+    ].filter(Boolean);
+    return `${someOf(people)} will ${changes.join(", and ") || "see other rows or columns than before"}.`;
+}
+
+// Joining or leaving a team can open tables to a person, or close them.
+function agreesToChange(name, { leaving, sights }) {
+    if (leaving.length === 0 && sights.length === 0) return true;
+    const question = leaving.length > 0 ? `Remove ${peopleText(leaving)} from ${name}?` : `Save ${name}?`;
+    return agreed([question, ...sights.map(sightText)].join("\n\n"));
 }
 
 // `broughtUp` are the members that the page showed. Whoever joined or left the team since is no change of the person's.
 async function saveTeam(space, name, members, broughtUp) {
     if (!name) throw new Failure("Give the team a name");
     const { teams } = await space.api.get("/teams");
-    const stored = findTeam(teams, name);
-    const before = broughtUp ?? stored?.members;
-    const chosen = members.map((member) => member.toLowerCase());
-    const changes = listChanges(before ?? [], chosen);
-    const leaving = Object.keys(changes).filter((member) => !changes[member] && stored?.members.includes(member));
-    if (leaving.length > 0 && !confirmRemoval(teams, name, leaving)) return;
+    const before = broughtUp ?? findTeam(teams, name)?.members;
+    const changes = listChanges(before ?? [], members);
     try {
+        if (!agreesToChange(name, await space.api.ask(path`/teams/${name}/preview`, { members: changes }))) return;
         const saved = before ? await space.api.patch(path`/teams/${name}`, { members: changes })
             : await space.api.put(path`/teams/${name}`, { members });
-        toast(savedText(name, { members: chosen }, saved));
+        toast(savedText(name, { members }, saved));
     } catch (error) {
         space.api.track("console_save_team", "error");
         throw error;
@@ -77,7 +83,7 @@ function saveCard(space, teams) {
     const name = input({ placeholder: "Team name" });
     const members = input({ placeholder: "ana@example.com, ben@example.com", class: "wide" });
     const broughtUp = bringUpMembers(teams, name, members);
-    const save = () => saveTeam(space, name.value.trim(), commaList(members.value), broughtUp());
+    const save = () => saveTeam(space, name.value.trim(), namesIn(members.value.toLowerCase()), broughtUp());
     return card("Create or update a team",
         form(fieldRow(field("Team name", name), field("Members", members), submitButton("Save team", save))),
         muted("Saving a team with the same name replaces its members."));

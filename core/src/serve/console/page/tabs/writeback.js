@@ -7,7 +7,7 @@ import { ask, button } from "../controls.js";
 import {
     badge, captioned, card, codeBlock, columns, empty, folded, foldedCard, inline, jsonText, muted, note, part,
 } from "../elements.js";
-import { outboxCard } from "./outbox.js";
+import { Outbox } from "./outbox.js";
 
 const MOST_OPEN = 3;
 
@@ -105,8 +105,10 @@ export const writebackTab = {
     intro: "A stream can declare how a row is created or updated at the provider. An agent asks for it (dry run: " +
         "nothing is sent); only a person enables it here, after reading the exact requests. People need the right " +
         "push.",
+    drawnWhenShown: true,
     async draw(space) {
-        const { streams, outbox } = await space.api.get("/writeback");
-        return [streams.length > 0 ? streamCards(space, streams) : noStreamCard(space), outboxCard(space, outbox)];
+        const { streams, outbox: entries } = await space.api.get("/writeback");
+        const outbox = new Outbox(space, entries);
+        return [outbox.stuck, streams.length > 0 ? streamCards(space, streams) : noStreamCard(space), outbox.others];
     },
 };

@@ -1,0 +1,74 @@
+#include "connections/last_runs.h"
+
+#include <fmt/format.h>
+
+#include "connections/connections.h"
+
+namespace tavro {
+
+namespace {
+
+// A connection that never ran would otherwise have the whole log searched, with a run for every quarter of an hour.
+constexpr int kSearchedRuns = 1000;
+
+constexpr const char* kLastEnded = R"sql(
+SELECT id, status, started, error, rejected, fetched, statuses FROM (SELECT * FROM _tavro_connector_runs
+    WHERE connector=? AND stream=? AND dry_run=0 ORDER BY id DESC LIMIT ?)
+WHERE connection=? AND status<>'running' LIMIT 1)sql";
+
+constexpr const char* kLastGood =
+    "SELECT id, started FROM _tavro_connector_runs WHERE connector=? AND stream=? AND connection=? AND dry_run=0 "
+    "AND status='ok' ORDER BY id DESC LIMIT 1";
+
+constexpr const char* kFirstAfter =
+    "SELECT started FROM _tavro_connector_runs WHERE connector=? AND stream=? AND dry_run=0 AND connection=? AND id>? "
+    "ORDER BY id LIMIT 1";
+
+std::string reason_of(const db::Statement& run) {
+    if (!run.is_null(3)) return run.text(3);
+    if (run.integer(4) > 0)
+        return fmt::format("{} of {} records did not fit into the table", run.integer(4), run.integer(5));
+    return "the run did not bring everything";
+}
+
+bool was_unanswered(const db::Statement& run) {
+    const Json answers = parse_json(run.view(6)).value_or(Json::object());
+    for (const auto& [status, count] : answers.items())
+        if (status == "0" || status.starts_with('5')) return true;
+    return false;
+}
+
+bool is_running(db::Connection& db, std::string_view connector, std::string_view stream, std::string_view connection) {
+    return db.count(
+               "SELECT count(*) FROM _tavro_connector_runs WHERE status='running' AND dry_run=0 AND connector=? "
+               "AND stream=? AND connection=?",
+               connector, stream, connection) > 0;
+}
+
+}  // namespace
+
+Json last_runs(db::Connection& db, std::string_view connector, std::string_view stream) {
+    Json runs = Json::array();
+    for (const auto& connection : connection_codes(db, connector)) {
+        const bool running = is_running(db, connector, stream, connection);
+        Json entry = {{"connection", connection}, {"status", nullptr}, {"at", nullptr},      {"why", nullptr},
+                      {"unanswered", false},      {"since", nullptr},  {"last_ok", nullptr}, {"running", running}};
+        for (auto& run : db.query(kLastEnded, connector, stream, kSearchedRuns, connection)) {
+            entry["status"] = run.text(1);
+            entry["at"] = run.text(2);
+            if (run.view(1) == "ok") break;
+            entry["why"] = reason_of(run);
+            entry["unanswered"] = was_unanswered(run);
+            std::int64_t last_good = 0;
+            for (auto& good : db.query(kLastGood, connector, stream, connection)) {
+                last_good = good.integer(0);
+                entry["last_ok"] = good.text(1);
+            }
+            entry["since"] = or_null(db.find<std::string>(kFirstAfter, connector, stream, connection, last_good));
+        }
+        if (running || !entry["status"].is_null()) runs.push_back(std::move(entry));
+    }
+    return runs;
+}
+
+}  // namespace tavro

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/json.h"
+#include "db/connection.h"
+
+namespace tavro {
+
+// How the last real runs of a stream went, one entry for each of its connections that has run, as people read it:
+//
+//   {connection, status, at, why, unanswered, since, last_ok, running}
+//
+// `status` and `at` are those of the last run that has ended. `why` is null after a good one. Otherwise `since` is when
+// the first run after the last good one began, and `last_ok` when that began, if there was any; `unanswered` is true
+// where the provider was away, or could not answer at that moment. The reason may quote a record, so only those may
+// read it who see the stream whole.
+Json last_runs(db::Connection& db, std::string_view connector, std::string_view stream);
+
+}  // namespace tavro

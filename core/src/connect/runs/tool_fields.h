@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstddef>
+#include <set>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "base/json.h"
+
+// What the records of a remote tool have in common, and what tells them apart.
+namespace tavro {
+
+// Whether a field of this name numbers the records that the tool lists, as `id` does, or `orderNumber` for list_orders.
+bool numbers_records_of(std::string_view tool, std::string_view field);
+// Whether the name is that of what the tool lists: `orders` for list_orders.
+bool is_named_in(std::string_view tool, std::string_view name);
+
+struct ToolColumn {
+    std::string name;
+    std::string member;  // of the records
+};
+
+// Gathers the simple fields of all records that it is given. It keeps a hash of each value, so that a long list fits.
+class ToolFields {
+  public:
+    explicit ToolFields(std::string tool) : tool_(std::move(tool)) {}
+
+    // The records of one page, as JSON texts. One that an earlier page had too is passed over: it has moved there.
+    void add(std::span<const std::string> page);
+
+    const std::vector<ToolColumn>& columns() const { return columns_; }
+
+    // Whether every record has these columns, and no two have the same values in them.
+    bool are_told_apart_by(const std::vector<std::string>& key) const;
+    // The columns that tell the records apart: one where that is enough, else the fewest of the first that do so
+    // together. A column that looks like a key goes before one whose values may change. Empty when there are none.
+    std::vector<std::string> choose_key() const;
+
+  private:
+    using Places = std::vector<std::size_t>;
+
+    std::size_t place_of(const std::string& member);
+    bool is_filled(std::size_t place) const;
+    std::size_t count_apart(const Places& key) const;
+    std::size_t rank_of(std::size_t place) const;
+
+    const std::string tool_;
+    std::vector<ToolColumn> columns_;
+    std::unordered_map<std::string, std::size_t> places_;  // of the members among the columns
+    std::set<std::string> names_;
+    // For each record the hashes of its values, 0 where it has none. Columns that came later may be lacking.
+    std::vector<std::vector<std::size_t>> records_;
+    std::unordered_set<std::size_t> earlier_;  // the hashes of the records of earlier pages
+};
+
+}  // namespace tavro

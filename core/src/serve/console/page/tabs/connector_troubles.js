@@ -1,0 +1,70 @@
+// Why a connector's tables are old: what is wrong, since when, and the button that mends it.
+
+import { connectionWords, failingStreams } from "@tavro/ui/connection.js";
+import { el } from "@tavro/ui/dom.js";
+import { icon } from "@tavro/ui/icons.js";
+import { localTime } from "@tavro/ui/text.js";
+
+import { ask, button } from "../controls.js";
+import { inline, muted, strong } from "../elements.js";
+import { signIn } from "./connector_account.js";
+import { switchSchedule } from "./connector_streams.js";
+
+function troubleNote(title, lines, ...actions) {
+    return el("div", { class: "note bad" },
+        icon("alert"),
+        el("div", { class: "stack" }, el("div", { class: "titles" }, el("p", {}, strong(title)), lines), inline(actions)));
+}
+
+const earliest = (times) => times.filter(Boolean).sort()[0];
+
+function sinceLine(runs) {
+    const since = earliest(runs.map((run) => run.since));
+    const good = runs.map((run) => run.last_ok).filter(Boolean).sort().at(-1);
+    return since && muted(`Since ${localTime(since)}. `,
+        good ? `The last good run was on ${localTime(good)}.` : "No run has brought everything yet.");
+}
+
+// Leads to the field that takes what the service gave.
+function toSecrets({ name }, { connection }) {
+    const card = document.querySelector(`.card[data-name=${JSON.stringify(name)}]`);
+    const selector = card.querySelector("select");
+    selector.value = connection;
+    selector.dispatchEvent(new Event("input"));
+    card.querySelector("input[type=password]").focus();
+}
+
+function refusedNote(space, connector, row) {
+    const streams = failingStreams(connector, row.connection);
+    const runs = streams.flatMap((stream) => stream.runs.filter((run) => run.connection === row.connection));
+    const account = connector.connections.length > 1 ? `${row.label}: ` : "";
+    const mend = connector.login_host && connector.auth === "oauth2"
+        ? button("Sign in again", () => signIn(space, connector, row.connection), { look: "primary" })
+        : connector.secrets.length > 0 && button("Enter a new key", () => toSecrets(connector, row), { look: "primary" });
+    return troubleNote(`${account}${row.check?.detail ?? connectionWords(row).text}`,
+        [sinceLine(runs), streams.length > 0 && muted(`Waiting for it: ${streams.map(({ name }) => name).join(", ")}.`)],
+        mend);
+}
+
+function failedNote(space, connector, stream, run) {
+    const { name, every_minutes: minutes, enabled, next_run: next } = stream;
+    const runNow = minutes && button("Run now", () => switchSchedule(space, connector, stream, true));
+    const mend = ask(space, "Ask Claude to mend it",
+        `the stream "${name}" of the connector "${connector.name}" fails: ${run.why}\nFind out why ` +
+        "(connector_run_list, connector_get), mend it, then test it and do a dry run before any real run.");
+    const title = run.unanswered ? `${name}: the service did not answer` : `${name}: ${run.why}`;
+    return troubleNote(title,
+        [run.unanswered && muted(run.why), sinceLine([run]), enabled && muted(`It runs again at ${localTime(next)}.`)],
+        !run.unanswered && mend, runNow);
+}
+
+export function troubleNotes(space, connector) {
+    const refused = connector.connections.filter(({ state }) => state === "refused" || state === "outdated");
+    const isRefused = (run) => refused.some(({ connection }) => connection === run.connection);
+    return [
+        refused.map((row) => refusedNote(space, connector, row)),
+        connector.stream_list.map((stream) => stream.runs
+            .filter((run) => run.why && !run.running && !isRefused(run))
+            .map((run) => failedNote(space, connector, stream, run))),
+    ];
+}

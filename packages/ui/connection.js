@@ -1,0 +1,40 @@
+// What pages say of connections and of the streams that use them. Pure.
+
+import { counted } from "./text.js";
+
+// By the state that the server gives. Only an answer of the service makes a connection green.
+const STATES = new Map(Object.entries({
+    works: { text: "Connected", tone: "ok" },
+    untried: { text: "Not tried yet", tone: "info" },
+    refused: { text: "Refused by the service", tone: "bad" },
+    failed: { text: "The last check failed", tone: "warn" },
+    outdated: { text: "The connector changed how it signs in. Type this connection again", tone: "warn" },
+    missing: { text: "Waiting for connection", tone: "warn" },
+}));
+
+// In this order, the first one that a connection has is that of its connector.
+const ORDER = ["refused", "outdated", "works", "failed", "untried", "missing"];
+
+export const connectionWords = ({ state }) => STATES.get(state) ?? STATES.get("missing");
+
+const runsOf = (stream) => stream.runs ?? [];
+
+// The streams whose last run did not bring everything, on one connection or on any.
+export function failingStreams({ stream_list: streams }, connection) {
+    const fails = (run) => run.why && (connection === undefined || run.connection === connection);
+    return (streams ?? []).filter((stream) => runsOf(stream).some(fails));
+}
+
+// A connector without any sign-in is known by its runs alone.
+function signInState({ needs, connections, stream_list: streams }) {
+    if (needs !== "none") return ORDER.find((state) => connections?.some((row) => row.state === state)) ?? "missing";
+    return (streams ?? []).some((stream) => runsOf(stream).some((run) => run.status === "ok")) ? "works" : "untried";
+}
+
+export function connectorWords(connector) {
+    if (connector.detached) return { text: "Detached: its tables are kept as they were", tone: "info" };
+    const state = signInState(connector);
+    const failing = failingStreams(connector).length;
+    if (failing === 0 || state === "refused" || state === "outdated") return STATES.get(state);
+    return { text: `${counted(failing, "stream")} ${failing === 1 ? "fails" : "fail"}`, tone: "bad" };
+}

@@ -1,0 +1,35 @@
+#include "console/activity.h"
+
+#include <gtest/gtest.h>
+
+#include "support/space.h"
+
+namespace tavro::test {
+namespace {
+
+TEST(Activity, LeadsBackToTheFirstEntryAndFindsWhoDidWhatToWhich) {
+    Space space;
+    const auto admin = Caller::administrator(space);
+    record_audit(space, "ana@x.org", "table_upsert", "ok", "invoices");
+    for (int i = 0; i < 65; ++i) record_audit(space, "bo@x.org", "sql_execute", "ok", "UPDATE fees SET amount=?");
+
+    std::vector<std::size_t> pages;
+    Json page;
+    do {
+        const auto last = pages.empty() ? Json() : page["audit"].elements().back()["id"];
+        page = activity(admin, {.before = last.is_null() ? std::nullopt : std::optional<std::int64_t>(last)});
+        pages.push_back(page["audit"].size());
+    } while (page["has_more"] == true);
+    EXPECT_EQ(pages, (std::vector<std::size_t>{30, 30, 6}));
+
+    for (const auto* search : {"INVOICES", "ana@", "table_up"}) {
+        const auto found = activity(admin, {.search = search});
+        ASSERT_EQ(found["audit"].size(), 1U) << search;
+        EXPECT_EQ(found["audit"][0]["actor"], "ana@x.org");
+    }
+    const Person bo{.email = "bo@x.org", .hidden = {"salaries"}, .client = {}, .rights = {"read"}};
+    EXPECT_EQ(activity({space, bo}, {.search = "ana@"})["audit"].size(), 0U) << "old entries may quote values";
+}
+
+}  // namespace
+}  // namespace tavro::test

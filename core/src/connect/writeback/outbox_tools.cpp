@@ -10,7 +10,6 @@
 #include "catalog/visible.h"
 #include "db/newest_ids.h"
 #include "db/statement_cache.h"
-#include "definitions/connector.h"
 #include "outbox/capture.h"
 #include "outbox/conflicts.h"
 #include "outbox/entry.h"
@@ -26,31 +25,18 @@ constexpr std::string_view kWithheldError =
 
 using StreamsByTable = std::map<std::string, StreamSpec>;
 
-// A stream that its connector has no longer, as it had it last.
-std::optional<StreamSpec> removed_stream(db::Connection& db, std::string_view connector, std::string_view stream) {
-    for (auto& row :
-         db.query("SELECT spec FROM _tavro_connector_versions WHERE name=? ORDER BY version DESC", connector)) {
-        const ConnectorSpec spec(connector, parse_json(row.view(0)).value_or(nullptr));
-        if (const auto* found = find_stream(spec, stream)) return *found;
-    }
-    return std::nullopt;
-}
-
 // Those of detached connectors and removed streams too, whose changes wait until somebody brings them back or cancels
 // the change.
 StreamsByTable listed_tables(db::Connection& db, const Sight& sight, const OutboxFilter& filter) {
     StreamsByTable streams;
-    const auto is_listed = [&](const std::string& table) {
-        return sight.sees(table) && filter.table.value_or(table) == table;
-    };
-    for (auto& stream : all_streams(db))
-        if (const auto table = stream.target_table; is_listed(table)) streams.emplace(table, std::move(stream));
-    for (auto& row :
-         db.query("SELECT DISTINCT table_name, connector, stream FROM _tavro_outbox_totals WHERE entries>0")) {
-        const auto table = row.text(0);
-        if (streams.contains(table) || !is_listed(table)) continue;
-        if (auto stream = removed_stream(db, row.view(1), row.view(2))) streams.emplace(table, std::move(*stream));
+    for (auto& stream : all_streams(db)) {
+        const auto table = stream.target_table;
+        if (sight.sees(table) && filter.table.value_or(table) == table) streams.emplace(table, std::move(stream));
     }
+    // Nothing tells any more what a removed stream held, so nothing may be kept from whoever reads of its changes.
+    if (!sight.sees_everything()) return streams;
+    for (const auto& table : db.texts("SELECT DISTINCT table_name FROM _tavro_outbox_totals WHERE entries>0"))
+        if (filter.table.value_or(table) == table) streams.try_emplace(table);
     return streams;
 }
 

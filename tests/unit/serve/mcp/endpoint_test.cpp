@@ -38,6 +38,15 @@ std::string call(const std::string& tool, const std::string& arguments = "{}") {
     return R"({"id":1,"method":"tools/call","params":{"name":")" + tool + R"(","arguments":)" + arguments + "}}";
 }
 
+TEST_F(Endpoint, BoundsTheAnswersThatGoTogether) {
+    answer_queries_with(std::string(7'000'000, 'x'));
+    const auto query = call("sql_query", R"({"sql":"select 1"})");
+    const auto answers = *parse_json(body(fmt::format("[{0},{0},{0},{0}]", query)));
+    ASSERT_EQ(answers.size(), 4U);
+    EXPECT_TRUE(answers[1].contains("result"));
+    EXPECT_THAT(json_text(answers[3]["error"]), HasSubstr("nothing was done"));
+}
+
 TEST_F(Endpoint, AnswersWhateverComes) {
     const std::string million(1'000'000, '[');
     const std::string no_json =

@@ -31,9 +31,10 @@ std::string_view other_format(std::string_view text) {
     const auto beginning = ascii_lower(remove_space(text.substr(0, kJudgedBytes)));
     const auto starts_with = [&](std::string_view start) { return beginning.starts_with(start); };
     if (std::ranges::any_of(kJsonStarts, starts_with)) return "JSON";
-    // Some programs write the names of the columns as <DATE>, but nothing that ends an element.
-    const bool ends_element = beginning.starts_with('<') && beginning.find("</") != beginning.npos;
-    return ends_element || std::ranges::any_of(kMarkupStarts, starts_with) ? "HTML or XML" : "";
+    // The names of columns may stand in tags too, as <DATE> or <b>Date</b>, but not in tags within tags.
+    const bool nests_elements = beginning.starts_with('<') && beginning.find("</") != beginning.npos &&
+                                beginning.find("><") == beginning.find('>');
+    return nests_elements || std::ranges::any_of(kMarkupStarts, starts_with) ? "HTML or XML" : "";
 }
 
 char given_delimiter(std::string_view delimiter) {

@@ -51,7 +51,8 @@ TEST(Csv, ReadsRecords) {
          "into a table with `table_upsert`"},
         {"[Date],{Sum}\n1,2", R"([["[Date]","{Sum}"],["1","2"]])"},
         {"a,b\n1,2\n\x1A", R"([["a","b"],["1","2"]])"},
-        {"<DATE>,<OPEN>\n1,2", R"([["<DATE>","<OPEN>"],["1","2"]])"},
+        {"<DATE>\t<OPEN>\n1\t2", R"([["<DATE>","<OPEN>"],["1","2"]])"},
+        {"<b>Date</b>,Sum\n1,2", R"([["<b>Date</b>","Sum"],["1","2"]])"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(read(text), expected) << text;
 }

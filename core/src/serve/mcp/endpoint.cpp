@@ -118,13 +118,16 @@ net::Response McpEndpoint::answer(std::string_view text, const Sender& sender) c
 
 net::Response McpEndpoint::answer_all(Json& messages, const Sender& sender) const {
     std::vector<std::string> answers;
-    for (Json& message : messages)
-        if (auto single = whole(answer_one(message, sender)); !single.body.empty())
-            answers.push_back(std::move(single.body));
+    std::size_t size = 0;
+    for (Json& message : messages) {
+        auto single = whole(answer_one(message, sender, size < kLongestResult));
+        size += single.body.size();
+        if (!single.body.empty()) answers.push_back(std::move(single.body));
+    }
     return answers.empty() ? kAccepted : reply(200, "[" + join(answers, ",") + "]");
 }
 
-net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender) const {
+net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender, bool has_room) const {
     const JsonView message = parsed;
     const auto id = message.json("id");
     const auto answer = [id](int status, std::string_view member, std::string_view value) {
@@ -140,6 +143,11 @@ net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender) const 
     // A notification, whatever it is called. A known method is carried out all the same, for whoever left out the id.
     if (!is_known && (!message.has("id") || name->starts_with("notifications/"))) return kAccepted;
     if (!is_known) return answer(200, "error", error_text(-32601, fmt::format("method '{}' unknown", *name)));
+    if (!has_room)
+        return answer(200, "error",
+                      error_text(-32600,
+                                 "nothing was done: the answers to the messages before it are too large already. "
+                                 "Send it again by itself"));
     const auto place = std::make_shared<RunningCalls::Place>(calls_, call_key(sender, id), sender.cancel);
     const auto params = std::make_shared<Json>(taken_from(parsed, "params"));
     const auto finish = [=, this] {

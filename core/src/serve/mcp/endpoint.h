@@ -24,7 +24,8 @@ class McpEndpoint {
     struct Method;
     static const Method kMethods[];
 
-    net::Response answer_one(Json& message, const Sender& sender) const;
+    // Without room for a result, nothing is carried out that has one.
+    net::Response answer_one(Json& message, const Sender& sender, bool has_room = true) const;
     net::Response answer_all(Json& messages, const Sender& sender) const;
 
     // Each gives its result as JSON text; absent when there is no such resource.

@@ -640,6 +640,17 @@ TEST_F(WritebackSender, ChangesOfADetachedConnectorAreFoundAndSayWhyTheyWait) {
     EXPECT_THAT(on_entry("outbox_cancel", 1).dump(), HasSubstr("cancelled"));
 }
 
+TEST_F(WritebackSender, ChangesOfARemovedStreamAreFoundAndCanBeCancelled) {
+    start();
+    upsert(R"([{"id":"a","size":2}])");
+    define_stream({{"name", "notes"}, {"target_table", "notes"}});
+    tick();
+    const Json list = call("outbox_list");
+    EXPECT_EQ(list["counts"], json(R"({"failed":1})"));
+    EXPECT_EQ(members(list["entries"].at(0), {"table", "row", "columns"}), R"(["items","a",["size"]])");
+    EXPECT_THAT(on_entry("outbox_cancel", 1).dump(), HasSubstr("cancelled"));
+}
+
 TEST_F(WritebackSender, EntriesOfAPurgedTableFailAndCanBeCancelled) {
     start();
     upsert(R"([{"id":"a","size":2}])");

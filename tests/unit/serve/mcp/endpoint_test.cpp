@@ -50,6 +50,15 @@ TEST_F(Endpoint, AToolThatWaitsAnswersLaterAndNotWhoeverHasLeft) {
     EXPECT_THAT(answer.later->answer().body, HasSubstr("cancelled"));
 }
 
+TEST_F(Endpoint, BoundsTheAnswersThatGoTogether) {
+    answer_queries_with(std::string(7'000'000, 'x'));
+    const auto query = call("sql_query", R"({"sql":"select 1"})");
+    const auto answers = *parse_json(body(fmt::format("[{0},{0},{0},{0}]", query)));
+    ASSERT_EQ(answers.size(), 4U);
+    EXPECT_TRUE(answers[1].contains("result"));
+    EXPECT_THAT(json_text(answers[3]["error"]), HasSubstr("nothing was done"));
+}
+
 TEST_F(Endpoint, AnswersWhateverComes) {
     const std::string million(1'000'000, '[');
     const std::string no_json =

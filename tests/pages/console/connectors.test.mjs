@@ -131,6 +131,11 @@ consoleTest("write-back is enabled only for the dry run that was read", async ({
     await ui.typeToken("");
     await expectText(card, /untested/);
     assert.ok(await card.getByRole("button", { name: "Enable write-back" }).isDisabled());
+
+    await server.tool("connector_detach", { connector: "crm", mode: "keep", confirm: true });
+    await ui.typeToken("");
+    await expectText(card, /'crm' is detached/);
+    assert.equal(await card.getByRole("button", { name: "Enable write-back" }).count(), 0);
 }, { expectedErrors: [refusal(400)] });
 
 consoleTest("the outbox offers what each entry allows", async ({ ui, page, server, provider }) => {

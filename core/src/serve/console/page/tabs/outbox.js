@@ -31,7 +31,15 @@ const isStuck = ({ status }) => status === "failed";
 const isOnItsWay = ({ status }) => status === "queued" || status === "sending";
 
 const isEmpty = (value) => value === null || value === undefined || value === "";
-const quoted = (value) => (isEmpty(value) ? "nothing" : `"${textOf(value)}"`);
+
+// A question must leave room for its buttons.
+const MOST_QUOTED = 120;
+
+function quoted(value) {
+    if (isEmpty(value)) return "nothing";
+    const letters = [...textOf(value)];
+    return letters.length > MOST_QUOTED ? `"${letters.slice(0, MOST_QUOTED).join("")}…"` : `"${letters.join("")}"`;
+}
 
 // What nobody changed in a record tells a person which one it is, and its ID does not.
 function recordText({ source_id: id, provider_id: givenId, op, yours, written }) {
@@ -69,13 +77,22 @@ function reasonOf(entry) {
         : "Somebody changed this record at the provider meanwhile.";
 }
 
+const MOST_SHOWN = 300;
+
+function shownValue(value) {
+    if (isEmpty(value)) return absent("nothing");
+    const letters = [...textOf(value)];
+    const others = letters.splice(MOST_SHOWN);
+    return [letters.join(""), others.length > 0 && folded(`${others.length} more characters`, others.join(""))];
+}
+
 function writtenTable(entry) {
-    const value = (name) => ({ [name]: shown }) => (isEmpty(shown) ? absent("nothing") : textOf(shown));
+    const values = (title, name) => ({ title, kind: "value", cell: ({ [name]: value }) => shownValue(value) });
     const columns = [
         { title: "Column", cell: ({ column }) => column },
-        { title: "Before", cell: value("before") },
-        { title: "Yours", cell: value("yours") },
-        statusOf(entry) === "conflict" && !entry.is_deleted_there && { title: "Theirs", cell: value("theirs") },
+        values("Before", "before"),
+        values("Yours", "yours"),
+        statusOf(entry) === "conflict" && !entry.is_deleted_there && values("Theirs", "theirs"),
     ].filter(Boolean);
     return table(`What entry ${entry.id} changes`, columns, entry.written);
 }

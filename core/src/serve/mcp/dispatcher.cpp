@@ -33,7 +33,7 @@ void audit_policies(const ToolCall& call, bool succeeded) try {
 Json run_handler(ToolCall& call) {
     const Tool& tool = call.tool;
     const auto record = [&](bool succeeded) {
-        if (tool.audited.empty()) return;
+        if (tool.audited.empty() || (succeeded && tool.is(Tool::self_audited))) return;
         const auto subject = call.args.text(tool.audited);
         audit_call(call, succeeded, tool.audited == "sql" ? sql::without_values(subject) : subject);
     };

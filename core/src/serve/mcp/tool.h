@@ -39,6 +39,7 @@ struct Tool {
         app_only = 8,        // for the connector builder's screen, hidden from the model
         opens_builder = 16,  // shows the connector builder's screen
         audit_policy = 32,   // every call under an access policy is recorded
+        self_audited = 64,   // the operation records what it changed, so of its calls only the refused ones are
     };
 
     std::string_view name;

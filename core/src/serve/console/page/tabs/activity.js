@@ -23,8 +23,9 @@ function draw(space) {
     let search = "";
 
     async function drawAfter(entries) {
-        const { audit, has_more: hasMore } = await space.api.get(
-            path`/activity?search=${search}&before=${entries.at(-1)?.id ?? ""}&only=${withReads.checked ? "" : "changes"}`);
+        const only = withReads.checked ? "" : "changes";
+        const { audit, has_more: hasMore } =
+            await space.api.get(path`/activity?search=${search}&before=${entries.at(-1)?.id ?? ""}&only=${only}`);
         entries = [...entries, ...audit];
         if (entries.length === 0) return empty(search ? "Nothing found." : "No action yet.");
         const showOlder = () => list.draw(() => drawAfter(entries));

@@ -210,6 +210,17 @@ TEST_F(Dispatcher, ACallThatIsAuditedIsRecordedWhateverItEndsWith) {
                             "ana@example.com sql_execute refused: bad"));
 }
 
+TEST_F(Dispatcher, RecordsFirstWhichTableAnSqlTextChanges) {
+    const auto tools = tools_where("sql_execute", [](ToolCall&) -> Json { return 1; });
+    server.state.settings.default_rights = {"write"};
+    for (const auto* change : {"UPDATE fees SET a=?", "replace  into fees SELECT ?", "DELETE FROM \"fees\""}) {
+        const auto sql =
+            "/* update x */ WITH replace(a) AS (SELECT 1), \"delete\" AS (SELECT max(2)) " + std::string(change);
+        run(request("sql_execute", json_text({{"sql", sql}}).c_str()), tools);
+        EXPECT_THAT(audited_calls(store).back(), StartsWith("ana@example.com sql_execute ok: " + std::string(change)));
+    }
+}
+
 TEST_F(Dispatcher, RecordsWhoseRowsWereWrittenAndNoValue) {
     server.state.settings.default_rights = {"read", "write", "schema"};
     run(request("table_define", R"({"name":"fees","columns":[{"name":"id"}],"primary_key":["id"]})"));

@@ -89,7 +89,7 @@ function writtenTable(entry) {
     const values = (title, name) => ({ title, kind: "value", cell: ({ [name]: value }) => shownValue(value) });
     const columns = [
         { title: "Column", cell: ({ column }) => column },
-        values("Before", "before"),
+        entry.op !== "create" && values("Before", "before"),
         values("Yours", "yours"),
         statusOf(entry) === "conflict" && !entry.is_deleted_there && values("Theirs", "theirs"),
     ].filter(Boolean);
@@ -100,7 +100,7 @@ function writtenTable(entry) {
 function tellEnd(entry) {
     const { status, error } = entry;
     const record = recordText(entry);
-    if (status === "done") toast(error ? `Sent ${record}, but ${error}` : `Sent ${record}: the provider has the change`);
+    if (status === "done") toast(`Sent ${record}${error ? `, but ${error}` : ": the provider has the change"}`);
     else if (status === "failed") toast(`Could not send ${record}: ${error}`, true);
     else if (status === "queued") toast(`Not sent ${record} yet: ${error}`);
 }

@@ -40,6 +40,7 @@ struct Tool {
         opens_builder = 16,  // shows the connector builder's screen
         audit_policy = 32,   // every call under an access policy is recorded
         waits = 64,          // for a provider, a job or the person, though no agent is told that it is open_world
+        self_audited = 128,  // the operation records what it changed, so of its calls only the refused ones are
     };
 
     std::string_view name;

@@ -98,7 +98,7 @@ TEST_F(Definitions, CreateExtendReleaseAndReattachTables) {
     EXPECT_EQ(rows("SELECT id FROM items_active WHERE price IS NULL"), "1");
     EXPECT_EQ(rows("SELECT count(detached_at) FROM _tavro_tables"), "0");
     EXPECT_EQ(rows("SELECT version||saved_by FROM _tavro_connector_versions WHERE version>2"), "3boss@example.com");
-    EXPECT_THAT(audit("connector_define"), StartsWith("ok:shop v1 ok:shop ok:shop v2"));
+    EXPECT_THAT(audit("connector_define"), StartsWith("ok:shop v1 ok:shop v2 ok:shop v3"));
 }
 
 TEST_F(Definitions, KeepOneOwnerPerTableAndStoreNothingOfARefusedVersion) {

@@ -7,7 +7,7 @@ import { localTime } from "@tavro/ui/text.js";
 
 import { ask, button } from "../controls.js";
 import { inline, muted, strong } from "../elements.js";
-import { signIn } from "./connector_account.js";
+import { cardOf, signIn } from "./connector_account.js";
 import { switchSchedule } from "./connector_streams.js";
 
 function troubleNote(title, lines, ...actions) {
@@ -20,14 +20,15 @@ const earliest = (times) => times.filter(Boolean).sort()[0];
 
 function sinceLine(runs) {
     const since = earliest(runs.map((run) => run.since));
-    const good = runs.map((run) => run.last_ok).filter(Boolean).sort().at(-1);
-    return since && muted(`Since ${localTime(since)}. `,
+    const latest = (times) => times.filter(Boolean).sort().at(-1);
+    const good = latest(runs.map((run) => run.last_ok));
+    return since && muted(`Since ${localTime(since)}, last tried on ${localTime(latest(runs.map((run) => run.at)))}. `,
         good ? `The last good run was on ${localTime(good)}.` : "No run has brought everything yet.");
 }
 
 // Leads to the field that takes what the service gave.
-function toSecrets({ name }, { connection }) {
-    const card = document.querySelector(`.card[data-name=${JSON.stringify(name)}]`);
+function toSecrets(connector, { connection }) {
+    const card = cardOf(connector);
     const selector = card.querySelector("select");
     selector.value = connection;
     selector.dispatchEvent(new Event("input"));

@@ -48,8 +48,8 @@ export const cardOf = ({ name }) => document.querySelector(`#tab-connectors [dat
 // What a sign-in changes of a connection.
 const signedInAs = ({ signing_in: _, ...row } = {}) => JSON.stringify(row);
 
-// Opens the provider's page, with the secrets that are stored. The answer stays in the memory until the account is signed
-// in.
+// Opens the provider's page, with the secrets that are stored. The answer stays in the memory until the account is
+// signed in.
 export async function signIn(space, connector, connection) {
     if (holdsDrafts(cardOf(connector))) throw new Failure("Save the secrets first");
     const answer = await space.api.post(path`/oauth/${connector.name}/start`, { connection });

@@ -1,6 +1,6 @@
 // Why a connector's tables are old: what is wrong, since when, and the button that mends it.
 
-import { connectionWords, failingStreams } from "@tavro/ui/connection.js";
+import { connectionWords, failingStreams, mendRequest, refusedConnections } from "@tavro/ui/connection.js";
 import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
 import { localTime } from "@tavro/ui/text.js";
@@ -50,9 +50,7 @@ function refusedNote(space, connector, row) {
 function failedNote(space, connector, stream, run) {
     const { name, every_minutes: minutes, enabled, next_run: next } = stream;
     const runNow = minutes && button("Run now", () => switchSchedule(space, connector, stream, true));
-    const mend = ask(space, "Ask Claude to mend it",
-        `the stream "${name}" of the connector "${connector.name}" fails: ${run.why}\nFind out why ` +
-        "(connector_run_list, connector_get), mend it, then test it and do a dry run before any real run.");
+    const mend = ask(space, "Ask Claude to mend it", mendRequest(connector, stream, run));
     const title = run.unanswered ? `${name}: the service did not answer` : `${name}: ${run.why}`;
     return troubleNote(title,
         [run.unanswered && muted(run.why), sinceLine([run]), enabled && muted(`It runs again at ${localTime(next)}.`)],
@@ -60,7 +58,7 @@ function failedNote(space, connector, stream, run) {
 }
 
 export function troubleNotes(space, connector) {
-    const refused = connector.connections.filter(({ state }) => state === "refused" || state === "outdated");
+    const refused = refusedConnections(connector);
     const isRefused = (run) => refused.some(({ connection }) => connection === run.connection);
     return [
         refused.map((row) => refusedNote(space, connector, row)),

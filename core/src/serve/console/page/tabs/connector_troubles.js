@@ -48,8 +48,8 @@ function refusedNote(space, connector, row) {
 }
 
 function failedNote(space, connector, stream, run) {
-    const { name, every_minutes: minutes, enabled, next_run: next } = stream;
-    const runNow = minutes && button("Run now", () => switchSchedule(space, connector, stream, true));
+    const { name, every_minutes: minutes, enabled, tried, next_run: next } = stream;
+    const runNow = minutes && tried && button("Run now", () => switchSchedule(space, connector, stream, true));
     const mend = ask(space, "Ask Claude to mend it", mendRequest(connector, stream, run));
     const title = run.unanswered ? `${name}: the service did not answer` : `${name}: ${run.why}`;
     return troubleNote(title,

@@ -11,4 +11,11 @@ class Error : public std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
+// What did not finish for a reason that passes, such as a limit, a stop or a table that is being dropped. What was
+// asked is not at fault.
+class Unfinished : public Error {
+  public:
+    using Error::Error;
+};
+
 }  // namespace tavro

@@ -195,10 +195,13 @@ void Child::hand_over(std::string_view input) {
     if (::write(pipe.number(), input.data(), input.size()) < 0) throw Error(std::strerror(errno));
 }
 
-bool Child::gave_word() {
-    std::string word;
-    read_available(word_, word);
-    return !word.empty();
+std::vector<std::string> Child::new_words() {
+    std::string words;
+    read_available(word_, words);
+    auto lines = split(words, '\n');
+    // Behind the last line break there is nothing.
+    lines.pop_back();
+    return lines;
 }
 
 std::optional<Child::Collected> Child::collect(const std::stop_token& cancel) {

@@ -41,7 +41,7 @@ class Child {
         bool own_session = false;
         // Standard error is a pipe for `collect`, in place of the log.
         bool pipe_errors = false;
-        // The descriptor `kWordDescriptor` is a pipe for `gave_word`.
+        // The descriptor `kWordDescriptor` is a pipe for `new_words`.
         bool pipe_word = false;
     };
     static constexpr int kWordDescriptor = 3;
@@ -65,8 +65,9 @@ class Child {
     // Writes a line or two, which an empty pipe takes at once, and closes that pipe. Fails with the system's reason
     // when the child has closed its end.
     void hand_over(std::string_view input);
-    // Whether the child has written anything to its descriptor for that. Does not wait.
-    bool gave_word();
+    // The lines that the child has written to its descriptor for that since the last call. Does not wait. The child
+    // writes each line at once.
+    std::vector<std::string> new_words();
     // Reads both outputs until the child ends, and not until the pipes do: a program that it started may hold them for
     // much longer. Absent when the flag is raised first.
     std::optional<Collected> collect(const std::stop_token& cancel);

@@ -117,7 +117,7 @@ TEST(Supervisor, WithoutAServerProgramTheApplicationStillAnswers) {
     EXPECT_EQ(app->invoke("restart_engine"), nullptr);
     EXPECT_EQ(json_text(app->state()["engine"]),
               R"({"available":false,"running":false,"port":null,"workspace":"","version":null,"encrypted":null,)"
-              R"("detail":"the core is not bundled in this build"})");
+              R"("detail":"the core is not bundled in this build","work":""})");
     EXPECT_EQ(app->tray_text("status"), "⚠ The engine is missing from this build");
 }
 
@@ -176,6 +176,16 @@ TEST(Supervisor, AServerThatIsNotHealthyInTimeEndsTogetherWithItsTools) {
     EXPECT_EQ(scripted.start(), "the core did not start in time");
     for (const auto& pid : split(trim(read_file(scripted.folder.path() / "pids")), '\n'))
         EXPECT_TRUE(eventually([&] { return has_ended(pid); }));
+}
+
+TEST(Supervisor, AServerThatSaysThatItGetsOnHasTheTimeThatItNeeds) {
+    ScriptedEngine scripted("for i in 1 2 3 4; do echo 'Waiting for your keyring…' >&3; sleep 1; done; " + kStay,
+                            {.start = 2s});
+    write_file(scripted.folder.path() / "listening", "");
+    auto started = std::async(std::launch::async, [&] { return scripted.start(); });
+    EXPECT_TRUE(eventually([&] { return scripted.engine.status().work == "Waiting for your keyring…"; }));
+    EXPECT_EQ(started.get(), "");
+    EXPECT_EQ(scripted.engine.status().work, "");
 }
 
 TEST(Supervisor, ACallHasATimeLimitButABackupGoesOn) {

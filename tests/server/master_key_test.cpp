@@ -5,6 +5,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "support/eventually.h"
 #include "support/programs.h"
 #include "support/server.h"
 
@@ -61,6 +62,23 @@ TEST(MasterKey, IsMadeOnceAndFoundAgain) {
     EXPECT_EQ(key.size(), 65u);
     EXPECT_EQ(keychain.read("commands"), "add-generic-password -s \"tavro-data\" -a master-key -l \"Tavro\" -w " + key);
     EXPECT_EQ(keychain.read("arguments").find(key.substr(0, 64)), std::string::npos) << "seen by every user";
+}
+
+TEST(MasterKey, WhoeverStartedTheServerHearsThatItWaitsForTheKeychain) {
+    const TempFolder tools, data;
+    const auto tool = tools.path() / "security";
+    write_file(tool, "#!/bin/sh\nwhile [ ! -e \"$0.password\" ]; do sleep 0.05; done; exit 36\n", 0700);
+    Child server({.arguments = {built_file("tavro-core")},
+                  .environment = Environment{{"CORE_LOCAL", "1"},
+                                             {"PATH", tools.path().string() + ":/usr/bin:/bin"},
+                                             {"TAVRO_DATA_DIR", data.path()},
+                                             {"TAVRO_READY_FD", std::to_string(Child::kWordDescriptor)}},
+                  .pipe_word = true});
+    std::vector<std::string> words;
+    EXPECT_TRUE(eventually([&] { return !(words = server.new_words()).empty(); }));
+    EXPECT_EQ(words.at(0), "Waiting for your keyring…");
+    write_file(tool.string() + ".password", "");
+    EXPECT_EQ(server.wait(), 101);
 }
 
 TEST(MasterKey, AKeychainThatOnlyRefusesGetsNoNewKey) {

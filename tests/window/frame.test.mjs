@@ -12,12 +12,14 @@ import { button, focusedName, fromSwitcher, goTo, press, reads, sees } from "./s
 
 const withWindow = await scriptedWindow();
 
-test("until the engine has told who is signed in, the window waits and asks for no list", () => {
-    const starting = { account: null, engine: { available: true, running: false, detail: "" } };
+test("until the engine has told who is signed in, the window says what it waits for and asks for no list", () => {
+    const work = "Waiting for your keyring…";
+    const starting = { account: null, engine: { available: true, running: false, detail: "", work } };
     return withWindow({ state: starting }, async (page, host) => {
         await host.waitForCalls("get_state");
         await pass(page, 2000);
         assert.ok(await page.isVisible("#screen-loading"));
+        await reads(page, "#loading-text", work);
         host.state.engine = { available: false };
         await pass(page, 2000);
         await reads(page, "#signin-state", "The engine is missing from this build.");

@@ -12,10 +12,14 @@ namespace tavro::desktop {
 namespace {
 
 Json engine_json(const EngineStatus& engine) {
-    return {
-        {"available", engine.available}, {"running", engine.running},          {"port", or_null(engine.port)},
-        {"workspace", engine.workspace}, {"version", or_null(engine.version)}, {"encrypted", or_null(engine.encrypted)},
-        {"detail", engine.detail}};
+    return {{"available", engine.available},
+            {"running", engine.running},
+            {"port", or_null(engine.port)},
+            {"workspace", engine.workspace},
+            {"version", or_null(engine.version)},
+            {"encrypted", or_null(engine.encrypted)},
+            {"detail", engine.detail},
+            {"work", engine.work}};
 }
 
 Json lock_json(const ProtectionStatus& lock) {

@@ -150,13 +150,18 @@ void Engine::run_server(const Settings& settings, const std::optional<std::strin
 }
 
 // Another user's process may have taken the port meanwhile, and must not get the token. So nothing is sent there until
-// the child itself says that it listens.
+// the child itself says that it listens, with an empty line. A child that says what it is doing gets on, however long
+// it takes: it may wait for the keyring's password, or bring large data up to date.
 bool Engine::comes_up(const std::stop_token& asked) {
-    const auto deadline = deadline_after(limits_.start);
+    auto deadline = deadline_after(limits_.start);
     do {
         const std::lock_guard lock(mutex_);
         if (server_->child.wait_for(0ms)) return false;
-        if (server_->child.gave_word()) return !asked.stop_requested();
+        for (auto& word : server_->child.new_words()) {
+            if (word.empty()) return !asked.stop_requested();
+            server_->work = std::move(word);
+            deadline = deadline_after(limits_.start);
+        }
     } while (std::chrono::steady_clock::now() < deadline && sleep_for(asked, kStartPause));
     return false;
 }
@@ -235,6 +240,7 @@ EngineStatus Engine::status() {
     notice_exit();
     EngineStatus status{.available = available(), .workspace = workspace_, .detail = last_error_};
     if (server_) status.port = server_->port;
+    if (server_ && server_->starting) status.work = server_->work;
     if (!server_ || server_->starting) return status;
     lock.unlock();
 

@@ -26,6 +26,7 @@ struct EngineStatus {
     std::optional<std::string> version;
     std::optional<bool> encrypted;
     std::string detail;  // why the last start failed or the server ended
+    std::string work;    // what a server that starts is doing, in its words; empty when it says nothing
 };
 
 // The server's refusal of a call. The text is its sentence for the person, or names the status when it gave none.
@@ -37,7 +38,7 @@ struct Refusal : Error {
 };
 
 struct EngineLimits {
-    std::chrono::seconds start{20};  // until a new server listens
+    std::chrono::seconds start{20};  // until a new server listens, or says again what it is doing
     std::chrono::seconds call{20};   // for a call, unless its route is known to be slow
 };
 
@@ -91,6 +92,7 @@ class Engine {
         std::string token;
         std::stop_token asked;
         bool starting = true;
+        std::string work;  // what it said last while it started
     };
 
     void launch(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked);

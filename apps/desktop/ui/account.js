@@ -107,8 +107,9 @@ export function person() {
 }
 
 export function engineLine() {
-    const { available, running, version, workspace, encrypted, detail } = current.reply?.engine ?? {};
+    const { available, running, version, encrypted, detail, work } = current.reply?.engine ?? {};
     if (!available) return "The engine is missing from this build.";
-    if (!running) return detail || "Starting…";
+    if (!running) return detail || work || "Starting…";
+    const { workspace } = view(current.state);
     return `Running (version ${version || "?"}, space '${workspace ?? ""}', encrypted: ${encrypted ? "yes" : "no"}).`;
 }

@@ -13,10 +13,13 @@ let isAsking = false;
 
 const needsList = () => view(current.state).needsList;
 
+// An engine that starts may wait for the keyring's password, or work for minutes.
+const drawStart = () => setText(byId("loading-text"), current.reply?.engine?.work || "Loading…");
+
 function reset() {
     answers.drop();
     isAsking = false;
-    setText(byId("loading-text"), "Loading…");
+    drawStart();
 }
 
 async function askUntilAnswered() {
@@ -38,6 +41,7 @@ listen("forget", reset);
 
 export const loading = {
     update() {
+        if (!isAsking) drawStart();
         if (!isAsking && needsList()) askUntilAnswered();
     },
 };

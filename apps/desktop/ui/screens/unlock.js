@@ -45,7 +45,8 @@ function update() {
     const isLocked = lockScreen(lock()) === "unlock";
     setEnabled(byId("b-touch"), isLocked);
     const isWaiting = isLocked && underWay.includes("unlock");
-    setText(byId("unlock-line"), isWaiting ? COPY.browserLine : `${COPY.unlockLine} ${COPY.lockedLine}`);
+    const line = isWaiting ? COPY.browserLine : `${COPY.unlockLine} ${COPY.lockedLine}`;
+    setText(byId("unlock-line"), current.reply.engine?.work || line);
     drawRecovery();
 }
 

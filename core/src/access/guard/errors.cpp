@@ -55,7 +55,7 @@ bool is_interrupted(const db::Error& error) {
 
 bool is_damaged(const db::Error& error) { return error.primary_code() == SQLITE_CORRUPT; }
 
-bool is_beyond_limits(const db::Error& error) { return dynamic_cast<const db::LimitError*>(&error) != nullptr; }
+bool is_limited(const db::Error& error) { return dynamic_cast<const db::LimitError*>(&error) != nullptr; }
 
 bool is_missing_table(const db::Error& error) { return error.message().starts_with("no such table"); }
 
@@ -92,7 +92,13 @@ bool is_unfinished(const Error& error) {
     constexpr std::array<int, 5> kFaults = {SQLITE_CORRUPT, SQLITE_IOERR, SQLITE_FULL, SQLITE_NOMEM, SQLITE_BUSY};
     const auto* failure = dynamic_cast<const db::Error*>(&error);
     if (!failure) return dynamic_cast<const Unfinished*>(&error) != nullptr;
-    return is_beyond_limits(*failure) || std::ranges::find(kFaults, failure->primary_code()) != kFaults.end();
+    return is_limited(*failure) || std::ranges::find(kFaults, failure->primary_code()) != kFaults.end();
+}
+
+bool is_beyond_limits(const Error& error) {
+    const auto* failure = dynamic_cast<const db::LimitError*>(&error);
+    // The server's stop and a cancel end a statement with the code SQLITE_ABORT.
+    return failure ? failure->primary_code() != SQLITE_ABORT : dynamic_cast<const BeyondLimits*>(&error) != nullptr;
 }
 
 bool is_refused(const db::Error& error) {
@@ -119,7 +125,7 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
         return interrupted_text(message) +
                " If the query is used often: `view_define(materialize=true)` stores its rows.";
     }
-    if (is_beyond_limits(error)) return "refused: " + message;
+    if (is_limited(error)) return "refused: " + message;
     if (is_refused(error)) return refused_text(reasons, asker.sql, "this connection is read-only (SELECT only).");
     if (is_missing_table(error)) {
         if (auto purged = purged_table_in_error(db, message, asker)) return *purged;
@@ -156,7 +162,7 @@ std::string policy_error_text(const db::Error& error, const InstalledViews& view
                " Under an access policy whole tables are read where WHERE or ON holds a masked column or a function that "
                "can fail, such as json_extract.";
     }
-    if (is_beyond_limits(error)) return "refused: " + message;
+    if (is_limited(error)) return "refused: " + message;
     return "Invalid SQL: " + message;
 }
 

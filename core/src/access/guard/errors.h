@@ -17,15 +17,17 @@ struct Asker {
     std::optional<std::string_view> sql = {};
 };
 
-// A statement that did not finish (see is_unfinished), or was refused while its table is being dropped, in the words
-// for its caller. What it was to write is not at fault.
-class Unfinished : public Error {
+// A statement that took more time, memory or space than it may, in the words for its caller. It would again.
+class BeyondLimits : public Unfinished {
   public:
-    using Error::Error;
+    using Unfinished::Unfinished;
 };
 
 // Whether a statement was ended from outside: by a limit, by the server's stop, or by a fault of the file or the disk.
 bool is_unfinished(const Error& error);
+
+// Whether it was one of the statement's own limits that ended it.
+bool is_beyond_limits(const Error& error);
 
 // Whether an authorizer denied the statement.
 bool is_refused(const db::Error& error);

@@ -135,6 +135,7 @@ Json compile_and_run(db::Connection& db, const GuardedQuery& query, bool under_p
 }
 
 [[noreturn]] void refuse(const db::Error& error, const std::string& text) {
+    if (is_beyond_limits(error)) throw BeyondLimits(text);
     if (is_unfinished(error)) throw Unfinished(text);
     throw Error(text);
 }
@@ -216,6 +217,7 @@ Json PolicyReader::read(const GuardedQuery& query) {
     try {
         return run_under_policy(*caller_.db, query);
     } catch (const db::Error& error) {
+        throw_passing(*caller_.views->refusals);
         refuse(error, policy_error_text(error, *caller_.views, query.sql));
     }
 }

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "policy/functions.h"
 
@@ -75,6 +77,10 @@ class Judge {
         if (by_policy_ && guard_.base_tables.contains(name_)) return SQLITE_OK;
         if (!tried() && is_json_function()) return SQLITE_OK;
         if (by_policy_) return deny_view(action_.first);
+        if (const auto checked = guard_.being_checked.find(name_); checked != guard_.being_checked.end()) {
+            guard_.refusals->push_back({.text = checked->second, .passes = true});
+            return SQLITE_DENY;
+        }
         return deny(fmt::format(
             "'{}' is not available under your access policy (it is not part of what you may read, or it can only be read through the policy)",
             action_.first));
@@ -112,6 +118,11 @@ class Judge {
 };
 
 }  // namespace
+
+void throw_passing(const Refusals& refusals) {
+    const auto passing = std::ranges::find_if(refusals, &Refusal::passes);
+    if (passing != refusals.end()) throw Unfinished(passing->text);
+}
 
 db::Connection::Authorizer policy_authorizer(PolicyGuard guard) {
     return [guard = std::make_shared<const PolicyGuard>(std::move(guard))](const db::Connection::Action& action) {

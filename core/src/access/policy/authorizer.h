@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -26,6 +27,8 @@ struct Refusal {
 // In the order in which they happened. An authorizer adds to the list of whoever explains a failed statement, which
 // must outlive it.
 using Refusals = std::vector<Refusal>;
+// Throws Unfinished when one of them passes.
+void throw_passing(const Refusals& refusals);
 
 enum class PolicySql {
     served,  // an agent's query over approved policies
@@ -40,6 +43,7 @@ struct PolicyGuard {
     // The names in these sets are in lower case, because SQL compares names without case.
     std::set<std::string> base_tables;  // what policy views may read
     std::set<std::string> bare_names;   // tables and views of the workspace with no TEMP view before them
+    std::map<std::string, std::string> being_checked;  // tables that the caller will see, with what is said of them
     std::shared_ptr<Refusals> refusals;
     // Whether the rows of a table may come in the order of a column's values.
     std::function<bool(std::string_view table, std::string_view column)> shows_order;

@@ -27,6 +27,7 @@ std::string origin(db::Connection& db, const Caller& caller) {
                                 std::string_view(policy.principal), std::string_view(policy.spec)})
             add(part);
         add(fmt::format("{} {}", policy.version, policy.closed));
+        if (const auto& check = policy.first_check) add(check->told + json_text(Json(check->proved)));
     }
     return parts;
 }

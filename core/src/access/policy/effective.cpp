@@ -74,7 +74,8 @@ AppliedPolicy apply_policy(const BindingPolicy& policy, const ScriptMasks& scrip
                           .version = policy.version,
                           .spec = {.kind = policy.kind},
                           .scopes = {},
-                          .broken = policy.closed};
+                          .broken = policy.closed,
+                          .first_check = policy.first_check};
     if (parsed.errors.empty()) {
         applied.spec = std::move(parsed.spec);
         applied.scopes = compile_row_scopes(applied.spec, policy.principal, tables);
@@ -88,16 +89,49 @@ constexpr std::string_view kLivePolicies =
     "SELECT count(*) FROM _tavro_policies WHERE retired=0 AND (active_version IS NOT NULL OR ?1 <> '')";
 
 // The versions in force, with version ?2 of the previewed policy ?1 in place of its active one. The previewed policy's
-// state is ignored, because it is about the active version. An active version whose row is missing comes back without a
-// specification, so that it counts as broken and not as absent.
+// state and check are ignored, because they are about the active version. An active version whose row is missing comes
+// back without a specification, so that it counts as broken and not as absent.
 constexpr std::string_view kVersionsToApply =
     "SELECT p.name, p.kind, p.principal, coalesce(v.version, p.active_version), v.spec,"
-    " CASE WHEN ?1 = p.name THEN 0 ELSE p.broken END"
+    " CASE WHEN ?1 = p.name THEN 0 ELSE p.broken END, ?1 <> p.name AND v.checking, v.passed"
     " FROM _tavro_policies p LEFT JOIN _tavro_policy_versions v"
     " ON v.name=p.name AND v.version = CASE WHEN ?1 = p.name THEN ?2 ELSE p.active_version END"
     " WHERE p.retired=0 AND (v.version IS NOT NULL OR (p.active_version IS NOT NULL AND p.name <> ?1)) ORDER BY p.name";
 
+// A policy that was found to leak opens only when the check has proved all its tables.
+FirstCheck first_check(db::Connection& db, PolicyState state, std::string_view passed) {
+    FirstCheck check{.proved = {}, .told = policies_being_checked(db).value_or("")};
+    const auto tables = parse_json(passed).value_or(nullptr);
+    if (state != PolicyState::closed && tables.is_object())
+        for (const auto& [table, digest] : tables.items()) check.proved.insert(table);
+    return check;
+}
+
+BindingPolicy binding_policy(db::Connection& db, PolicyKind kind, const db::Statement& row) {
+    const auto state = PolicyState(row.integer(5));
+    const bool closed = state == PolicyState::closed || state == PolicyState::doubted;
+    BindingPolicy policy{.kind = kind,
+                         .name = row.text(0),
+                         .principal = row.text(2),
+                         .version = row.integer(3),
+                         .spec = row.text(4),
+                         .closed = closed,
+                         .first_check = {}};
+    if (row.integer(6) != 0) {
+        policy.first_check = first_check(db, state, row.view(7));
+        policy.closed = false;
+    }
+    return policy;
+}
+
 }  // namespace
+
+std::optional<std::string> policies_being_checked(db::Connection& db) {
+    return db.find<std::string>(
+        "SELECT 'the policies are being checked: ' || sum(NOT v.checking) || ' of ' || count(*)"
+        " FROM _tavro_policies p JOIN _tavro_policy_versions v ON v.name=p.name AND v.version=p.active_version"
+        " WHERE p.retired=0 HAVING sum(v.checking) > 0");
+}
 
 UserTables user_tables(db::Connection& db) {
     UserTables tables;
@@ -148,7 +182,24 @@ std::vector<TeamRule> EffectivePolicy::team_rules(const std::string& table) cons
     return rules;
 }
 
+bool AppliedPolicy::owes_check_of(const std::string& table) const {
+    return first_check && !first_check->proved.contains(table) && spec.shows_table(table);
+}
+
 bool EffectivePolicy::shows_table(const std::string& table) const {
+    if (const auto reason = being_checked(table)) throw Unfinished(*reason);
+    return grants_table(table);
+}
+
+std::optional<std::string> EffectivePolicy::being_checked(const std::string& table) const {
+    if (!grants_table(table)) return std::nullopt;
+    const auto team = std::ranges::find_if(teams, [&](const auto& policy) { return policy.owes_check_of(table); });
+    const auto* owing = team != teams.end() ? &*team : client && client->owes_check_of(table) ? &*client : nullptr;
+    if (!owing) return std::nullopt;
+    return owing->first_check->told;
+}
+
+bool EffectivePolicy::grants_table(const std::string& table) const {
     if (!tables.contains(table) || (!teams.empty() && team_rules(table).empty())) return false;
     if (!client) return true;
     return !client->broken && !client->scopes.problems.contains(table) && client->spec.shows_table(table);
@@ -177,14 +228,10 @@ std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& pe
     for (auto& row : db.query(kVersionsToApply, preview.policy, preview.version)) {
         const auto kind = policy_kind(row.view(1));
         const auto is_principal = [&](std::string_view name) { return ascii_iequals(name, row.view(2)); };
-        const auto policy = [&] {
-            return BindingPolicy{*kind,          row.text(0), row.text(2),
-                                 row.integer(3), row.text(4), PolicyState(row.integer(5)) == PolicyState::closed};
-        };
         if (kind == PolicyKind::team && std::ranges::any_of(teams, is_principal)) {
-            policies.push_back(policy());
+            policies.push_back(binding_policy(db, *kind, row));
         } else if (kind == PolicyKind::client && is_principal(client) && !of_client) {
-            of_client = policy();
+            of_client = binding_policy(db, *kind, row);
         }
     }
     if (of_client) policies.push_back(std::move(*of_client));

@@ -40,17 +40,27 @@ enum class PolicyState : std::int64_t {
     sound = 0,
     hides_tables = 1,  // its rules no longer fit some tables, which it therefore hides
     closed = 2,
+    doubted = 3,  // approved by an earlier release, and closed until its rules have been checked
 };
 
-// A policy that binds a caller, as it is stored.
+// The check that a policy owes since its workspace opened. Until it has proved a table, nobody whom the policy binds
+// reads that table.
+struct FirstCheck {
+    std::set<std::string> proved;
+    std::string told;  // as policies_being_checked gives it
+};
+// "the policies are being checked: 12 of 39"; absent when none owes a check.
+std::optional<std::string> policies_being_checked(db::Connection& db);
 
+// A policy that binds a caller, as it is stored.
 struct BindingPolicy {
     PolicyKind kind = PolicyKind::team;
     std::string name;
     std::string principal;  // the team, or the agent client
     std::int64_t version = 0;
     std::string spec;
-    bool closed = false;  // a check found that it no longer says what a person approved
+    bool closed = false;                    // a check found that it no longer says what a person approved
+    std::optional<FirstCheck> first_check;  // absent once it is done
 };
 // The policies that bind the person: those of their teams by name, then that of their agent client.
 std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person,
@@ -67,6 +77,10 @@ struct AppliedPolicy {
     // Whether the policy is closed or no longer parses. A team policy then grants nothing, and a client policy
     // hides everything.
     bool broken = false;
+    std::optional<FirstCheck> first_check;
+
+    // Whether the policy shows the table, but has yet to be proved for it.
+    bool owes_check_of(const std::string& table) const;
 };
 
 // What one team policy says of one table.
@@ -91,10 +105,16 @@ struct EffectivePolicy {
 
     // The rules that grant the table, in the order of the teams; they point into this value.
     std::vector<TeamRule> team_rules(const std::string& table) const;
+    // Throws Unfinished for a table that the caller will see once the policies are checked.
     bool shows_table(const std::string& table) const;
+    // What is said of such a table.
+    std::optional<std::string> being_checked(const std::string& table) const;
     // The tables that the scopes, row conditions and mappings of the team policies read, in lower case. Whoever changes
     // one of them decides which rows the person sees.
     std::set<std::string> deciding_tables() const;
+
+  private:
+    bool grants_table(const std::string& table) const;
 };
 EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::vector<BindingPolicy>& policies);
 

@@ -168,13 +168,19 @@ class ViewBuilder {
         : person_(person), policy_(policy), prefix_(prefix), deciding_(policy.deciding_tables()) {}
 
     PolicyViews build() {
-        for (const auto& [table, columns] : policy_.tables)
-            if (!person_.hides_table(table) && policy_.shows_table(table)) add_table(table, columns);
+        for (const auto& [table, columns] : policy_.tables) {
+            if (person_.hides_table(table)) continue;
+            if (const auto reason = policy_.being_checked(table)) {
+                result_.visible[table].being_checked = *reason;
+            } else if (policy_.shows_table(table)) {
+                add_table(table, columns);
+            }
+        }
         return std::move(result_);
     }
 
     std::string select(const std::string& table, const std::string& condition) {
-        add_table(table, policy_.tables.at(table), condition);
+        if (policy_.shows_table(table)) add_table(table, policy_.tables.at(table), condition);
         if (result_.views.empty()) throw Error(fmt::format("table '{}' unknown.", table));
         const auto shown = std::move(result_.views.back());
         result_.views.pop_back();
@@ -275,6 +281,12 @@ void create_stand_ins(db::Connection& db, const EffectivePolicy& policy) {
     }
 }
 
+VisibleTables::const_iterator entry_of(const VisibleTables& tables, std::string_view name) {
+    const auto exact = tables.find(std::string(name));
+    if (exact != tables.end()) return exact;
+    return std::ranges::find_if(tables, [&](const auto& candidate) { return ascii_iequals(candidate.first, name); });
+}
+
 PolicyGuard make_guard(db::Connection& db, const EffectivePolicy& policy, const InstalledViews& installed,
                        PolicySql sql) {
     PolicyGuard guard;
@@ -285,6 +297,8 @@ PolicyGuard make_guard(db::Connection& db, const EffectivePolicy& policy, const 
         return shows_order(visible, table, column);
     };
     for (const auto& [table, columns] : policy.tables) guard.base_tables.insert(ascii_lower(table));
+    for (const auto& [table, shown] : installed.visible)
+        if (!shown.being_checked.empty()) guard.being_checked.emplace(ascii_lower(table), shown.being_checked);
     for (auto& row : db.query("SELECT lower(name) FROM main.sqlite_master WHERE type IN ('table','view')"
                               " EXCEPT SELECT lower(name) FROM temp.sqlite_master"))
         guard.bare_names.insert(row.text(0));
@@ -300,16 +314,17 @@ const VisibleColumn* VisibleTable::find(std::string_view column) const {
 }
 
 const VisibleTable* find_table(const VisibleTables& tables, std::string_view name) {
-    if (const auto exact = tables.find(std::string(name)); exact != tables.end()) return &exact->second;
-    const auto found =
-        std::ranges::find_if(tables, [&](const auto& candidate) { return ascii_iequals(candidate.first, name); });
-    return found == tables.end() ? nullptr : &found->second;
+    const auto found = entry_of(tables, name);
+    if (found == tables.end()) return nullptr;
+    if (!found->second.being_checked.empty()) throw Unfinished(found->second.being_checked);
+    return &found->second;
 }
 
 bool shows_order(const VisibleTables& tables, std::string_view table, std::string_view column) {
-    const auto* shown = find_table(tables, table);
-    const auto* values = shown ? shown->find(column) : nullptr;
-    return !shown || (values && values->unmasked);
+    const auto shown = entry_of(tables, table);
+    if (shown == tables.end() || !shown->second.being_checked.empty()) return true;
+    const auto* values = shown->second.find(column);
+    return values && values->unmasked;
 }
 
 PolicyViews build_policy_views(const Person& person, const EffectivePolicy& policy, std::string_view prefix) {

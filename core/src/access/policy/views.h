@@ -33,6 +33,8 @@ struct VisibleTable {
     bool every_column = false;
     // Whether the policies read this table to decide which rows the caller sees. The caller may then not write it.
     bool decides = false;
+    // Why the caller does not read the table yet. It then has no view, and find_table refuses it.
+    std::string being_checked = {};
 
     // Null for a hidden column. Names compare without case.
     const VisibleColumn* find(std::string_view column) const;
@@ -40,7 +42,7 @@ struct VisibleTable {
 
 // The visible tables by name. A table that is absent is invisible.
 using VisibleTables = std::map<std::string, VisibleTable>;
-// Null for an invisible table. Names compare without case.
+// Null for an invisible table. Names compare without case. Throws Unfinished for one whose policies are being checked.
 const VisibleTable* find_table(const VisibleTables& tables, std::string_view name);
 // Whether the rows of a table may come in the order of a column's values. Those of an invisible table reach nobody:
 // only the policies' own conditions read them.

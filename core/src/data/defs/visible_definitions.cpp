@@ -9,7 +9,6 @@
 #include "db/sql.h"
 #include "defs/questions.h"
 #include "guard/errors.h"
-#include "policy/caller_reader.h"
 #include "store/dependencies.h"
 
 namespace tavro {
@@ -18,29 +17,39 @@ namespace {
 
 std::string read_of(std::string_view view) { return "SELECT * FROM " + sql::ident(view); }
 
-void compile(db::Connection& db, std::string_view sql) {
-    db::within_limits(db, db::kQueryTime, [&] { db.prepare(sql); });
+db::Statement compile(db::Connection& db, std::string_view sql) {
+    return db::within_limits(db, db::kQueryTime, [&] { return db.prepare(sql); });
 }
 
-Reader reader_of(const Caller& caller) {
+CallerReader reader_of(const Caller& caller) {
     auto reader = store_reader(caller.store);
-    return caller.policy().applies() ? caller_reader(caller, std::move(reader)).db : std::move(reader);
+    return caller.policy().applies() ? caller_reader(caller, std::move(reader)) : CallerReader{std::move(reader), {}};
 }
 
 }  // namespace
 
 VisibleDefinitions::VisibleDefinitions(const Caller& caller)
-    : store_(caller.store), bound_(caller.policy().applies()), db_(reader_of(caller)) {
+    : store_(caller.store), bound_(caller.policy().applies()), reader_(reader_of(caller)) {
     if (bound_) return;
-    const auto reader = with_hidden_views(*db_, caller.person);
+    const auto reader = with_hidden_views(*reader_.db, caller.person);
     for (const auto& entry : reader.hidden) hidden_.insert(ascii_lower(entry.substr(0, entry.find('.'))));
-    if (!hidden_.empty()) db_->set_authorizer(read_authorizer(reader, {}, reasons_));
+    if (!hidden_.empty()) reader_.db->set_authorizer(read_authorizer(reader, {}, reasons_));
+}
+
+db::Statement VisibleDefinitions::compile(std::string_view sql) {
+    if (reader_.views) reader_.views->refusals->clear();
+    try {
+        return tavro::compile(*reader_.db, sql);
+    } catch (const db::Error&) {
+        if (reader_.views) throw_passing(*reader_.views->refusals);
+        throw;
+    }
 }
 
 bool VisibleDefinitions::contains(std::string_view sql) {
     if (!bound_ && hidden_.empty()) return true;
     try {
-        compile(*db_, sql);
+        compile(sql);
         return true;
     } catch (const db::LimitError&) {
         // Nobody knows what the rest of it reads, so it counts as hidden.
@@ -56,12 +65,10 @@ bool VisibleDefinitions::contains_view(std::string_view name) { return contains(
 
 std::optional<std::vector<std::string>> VisibleDefinitions::columns_of_view(std::string_view name) {
     try {
-        return db::within_limits(*db_, db::kQueryTime, [&] {
-            const auto statement = db_->prepare(read_of(name));
-            std::vector<std::string> columns;
-            for (int i = 0; i < statement.columns(); ++i) columns.push_back(statement.name(i));
-            return columns;
-        });
+        const auto statement = compile(read_of(name));
+        std::vector<std::string> columns;
+        for (int i = 0; i < statement.columns(); ++i) columns.push_back(statement.name(i));
+        return columns;
     } catch (const db::Error&) {
         return std::nullopt;
     }
@@ -83,7 +90,7 @@ bool VisibleDefinitions::hides_view(std::string_view name) { return hides(read_o
 bool VisibleDefinitions::hides(std::string_view sql) {
     if (contains(sql)) return false;
     try {
-        compile(*store_reader(store_), sql);
+        tavro::compile(*store_reader(store_), sql);
         return true;
     } catch (const db::LimitError&) {
         return true;

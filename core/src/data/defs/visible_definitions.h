@@ -8,6 +8,7 @@
 
 #include "guard/authorizers.h"
 #include "policy/caller.h"
+#include "policy/caller_reader.h"
 #include "policy/sight.h"
 #include "seal/seal_guard.h"
 #include "store/dependencies.h"
@@ -38,11 +39,14 @@ class VisibleDefinitions {
     bool bound_by_policy() const { return bound_; }
 
   private:
+    // Throws Unfinished where the policies for a table that the SQL reads are being checked.
+    db::Statement compile(std::string_view sql);
+
     Store& store_;
     std::set<std::string> hidden_;  // tables and views in lower case
     Refusals reasons_;
     const bool bound_;
-    Reader db_;  // carries the person's rules
+    CallerReader reader_;  // carries the person's rules; has views where a policy binds them
 };
 
 // Refuses a caller who sees less than everything and replaces or drops a view that another person defined, or the same

@@ -84,14 +84,8 @@ Json request_approval(const Caller& caller, const std::string& policy, std::stri
              "anything. The link works once."}};
 }
 
-struct ApprovalRequest {
-    std::string action;
-    PolicyVersion version;
-};
-
-// The link is checked and spent in one step: no second decision can pass. The version is read in the same step, because
-// a proposal may replace its text at any moment after it.
-ApprovalRequest spend_link(db::Connection& db, const PolicyDecision& decision) {
+// What the link asks for. Refuses one that is not good, or no longer.
+std::string requested_action(db::Connection& db, const PolicyDecision& decision) {
     for (auto& row : db.query("SELECT pending_action, pending_version, pending_hash FROM _tavro_policies WHERE name=?",
                               decision.policy)) {
         if (row.is_null(0) || row.is_null(1) || row.is_null(2))
@@ -101,15 +95,32 @@ ApprovalRequest spend_link(db::Connection& db, const PolicyDecision& decision) {
         const bool same_token = equal_digests(sha256(row.view(2)), sha256(digest_text(decision.token)));
         if (row.integer(1) != decision.version || !same_token)
             throw Error("this approval link is not valid (wrong version or token, or already used)");
-        ApprovalRequest request{row.text(0), load_version(db, decision.policy, decision.version)};
-        clear_request(db, decision.policy);
-        return request;
+        return row.text(0);
     }
     throw Error(fmt::format("policy '{}' unknown", decision.policy));
 }
 
-Json reject(Store& store, const PolicyVersion& version, const std::string& actor) {
+// Call it in the transaction that carries out the decision, so that no second one can pass.
+void spend_link(db::Connection& db, const PolicyDecision& decision) {
+    requested_action(db, decision);
+    clear_request(db, decision.policy);
+}
+
+struct ApprovalRequest {
+    std::string action;
+    PolicyVersion version;
+};
+
+ApprovalRequest waiting_request(Store& store, const PolicyDecision& decision) {
+    auto db = store_reader(store);
+    const db::Transaction snapshot(*db);
+    auto action = requested_action(*db, decision);
+    return {std::move(action), load_version(*db, decision.policy, decision.version)};
+}
+
+Json reject(Store& store, const PolicyDecision& decision, const PolicyVersion& version, const std::string& actor) {
     with_writer(store, actor, [&](db::Connection& db) {
+        spend_link(db, decision);
         db.run("UPDATE _tavro_policy_versions SET status='draft' WHERE name=? AND version=? AND status='pending'",
                version.policy, version.number);
     });
@@ -117,16 +128,19 @@ Json reject(Store& store, const PolicyVersion& version, const std::string& actor
     return {{"policy", version.policy}, {"version", version.number}, {"rejected", true}};
 }
 
-Json retire(Store& store, const PolicyVersion& version, const std::string& actor) {
-    with_writer(store, actor, [&](db::Connection& db) {
-        if (db.run("UPDATE _tavro_policies SET retired=1, active_version=NULL, broken=0 "
-                   "WHERE name=? AND active_version=?",
-                   version.policy, version.number) == 0)
-            throw Error(fmt::format("version {} of '{}' is no longer active: request the retirement again",
-                                    version.number, version.policy));
+Json retire(Store& store, const PolicyDecision& decision, const PolicyVersion& version, const std::string& actor) {
+    const bool was_active = with_writer(store, actor, [&](db::Connection& db) {
+        spend_link(db, decision);
+        const auto retired = db.run(
+            "UPDATE _tavro_policies SET retired=1, active_version=NULL, broken=0 WHERE name=? AND active_version=?",
+            version.policy, version.number);
+        if (retired == 0) return false;
         db.run("UPDATE _tavro_policy_versions SET status='retired' WHERE name=? AND status='active'", version.policy);
-        clear_request(db, version.policy);
+        return true;
     });
+    if (!was_active)
+        throw Error(fmt::format("version {} of '{}' is no longer active: request the retirement again", version.number,
+                                version.policy));
     record_audit(store, actor, "policy_retire", "ok", version.policy);
     recheck_active_policies(store);
     return {{"policy", version.policy}, {"retired", true}};
@@ -157,21 +171,31 @@ void put_back(db::Connection& db, const PolicyVersion& version, const Json& repo
            json_text(report), version.policy, version.number);
 }
 
-Json activate(Store& store, const PolicyVersion& version, const std::string& actor) {
+Json activate(Store& store, const PolicyDecision& decision, const PolicyVersion& version, const std::string& actor) {
     const auto schema = read_schema(*store_reader(store));
     const auto compiled = compile_policy(store, version.principal, version.spec_json());
-    if (!compiled.valid())
+    if (!compiled.valid()) {
+        with_writer(store, actor, [&](db::Connection& db) { spend_link(db, decision); });
         throw Error(fmt::format("the policy is no longer valid: {}", json_text(spec_errors_json(compiled.errors))));
-
-    const Proof proof{.tables = schema.tables,
-                      .passed = table_digests(compiled.spec, compiled.scopes, schema),
-                      .report = run_leak_probes(store, version, compiled.spec)};
-    if (proof.report.at("passed") != true) {
-        with_writer(store, actor, [&](db::Connection& db) { put_back(db, version, proof.report); });
-        throw Error(fmt::format("not activated: the leak probes now fail ({}). The agent must fix and test again.",
-                                json_text(proof.report.at("failures"))));
     }
-    with_writer(store, actor, [&](db::Connection& db) { put_in_force(db, version, proof, actor); });
+
+    const auto [verdict, report] = run_leak_probes(store, version, compiled.spec);
+    if (verdict == LeakVerdict::leaks) {
+        with_writer(store, actor, [&](db::Connection& db) {
+            put_back(db, version, report);
+            spend_link(db, decision);
+        });
+        throw Error(fmt::format("not activated: the leak probes now fail ({}). The agent must fix and test again.",
+                                json_text(report.at("failures"))));
+    }
+    if (verdict != LeakVerdict::sound)
+        throw Unfinished("not activated: the leak probes could not finish. The request still waits: approve it again");
+    const Proof proof{
+        .tables = schema.tables, .passed = table_digests(compiled.spec, compiled.scopes, schema), .report = report};
+    with_writer(store, actor, [&](db::Connection& db) {
+        put_in_force(db, version, proof, actor);
+        spend_link(db, decision);
+    });
     record_audit(store, actor, "policy_approve", "ok", version.label());
     recheck_active_policies(store);
     return {{"policy", version.policy}, {"version", version.number}, {"active", true}, {"approved_by", actor}};
@@ -193,9 +217,9 @@ Json policy_decide(const Caller& caller, const PolicyDecision& decision) {
     require_governing_sight(caller);
     Store& store = caller.store;
     const auto& actor = caller.person.email;
-    const auto request = with_writer(store, actor, [&](db::Connection& db) { return spend_link(db, decision); });
-    if (!decision.approve) return reject(store, request.version, actor);
-    return request.action == "retire" ? retire(store, request.version, actor) : activate(store, request.version, actor);
+    const auto [action, version] = waiting_request(store, decision);
+    if (!decision.approve) return reject(store, decision, version, actor);
+    return action == "retire" ? retire(store, decision, version, actor) : activate(store, decision, version, actor);
 }
 
 }  // namespace tavro

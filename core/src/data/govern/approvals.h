@@ -22,8 +22,9 @@ struct PolicyDecision {
     std::string token;
     bool approve = false;
 };
-// The decision of a person who manages the workspace and may read `policy_show`. It spends the link, whatever comes of
-// it. Before a version comes into force it is compiled and probed again; a failure leaves the active version as it is.
+// The decision of a person who manages the workspace and may read `policy_show`. Before a version comes into force it
+// is compiled and probed again; a failure leaves the active version as it is. Every decision spends the link, but for
+// probes that could not finish: the request then waits on.
 Json policy_decide(const Caller& caller, const PolicyDecision& decision);
 
 }  // namespace tavro

@@ -177,7 +177,9 @@ Json policy_test(const Caller& caller, const std::string& name) {
                 {"errors", spec_errors_json(compiled.errors)},
                 {"next", "the spec is no longer valid against the current tables: propose a fixed version"}};
 
-    const auto report = run_leak_probes(caller.store, version, compiled.spec);
+    const auto [verdict, report] = run_leak_probes(caller.store, version, compiled.spec);
+    if (verdict == LeakVerdict::interrupted)
+        throw Unfinished("the test was interrupted and proves nothing: run it again");
     const bool passed = report.at("passed") == true;
     with_writer(caller.store, caller.person.email, [&](db::Connection& db) { save_test(db, version, report, passed); });
     record_audit(caller.store, caller.person.email, "policy_test", passed ? "ok" : "failed", version.label());

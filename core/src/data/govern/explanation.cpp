@@ -61,8 +61,12 @@ Json column_access(const VisibleTable& visible, const std::vector<std::string>& 
 
 Json table_entry(const EffectivePolicy& policy, const VisibleTables& visible, const std::string& table,
                  const std::vector<std::string>& columns) {
-    if (const auto* shown = find_table(visible, table))
-        return {{"table", table}, {"columns", column_access(*shown, columns)}, {"rows", row_rules(policy, table)}};
+    const auto shown = visible.find(table);
+    if (shown != visible.end() && !shown->second.being_checked.empty())
+        return {{"table", table}, {"visible", false}, {"why", shown->second.being_checked}};
+    if (shown != visible.end())
+        return {
+            {"table", table}, {"columns", column_access(shown->second, columns)}, {"rows", row_rules(policy, table)}};
     return {{"table", table},
             {"visible", false},
             {"why", policy.teams.empty() ? "hidden by the client policy or the person's rights"

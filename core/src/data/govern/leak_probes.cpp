@@ -88,36 +88,50 @@ class LeakProbes {
           member_(member_of(store, version)),
           reader_(read_as(member_)) {}
 
-    LeakVerdict verdict(const std::set<std::string>& names) {
+    LeakVerdict run_on(const std::set<std::string>& names) {
         const auto all = user_tables(*db_);
         auto tables = all;
         std::erase_if(tables, [&](const auto& table) { return !names.contains(table.first); });
         probe_tables(tables, compile_row_scopes(spec_, version_.principal.name, all));
         probe_internal_reads(tables);
-        if (failures_.size() > unfinished_failures_) return LeakVerdict::leaks;
-        return all_finished_ ? LeakVerdict::sound : LeakVerdict::unknown;
+        return verdict();
     }
 
-    Json run() {
+    LeakReport run() {
         const auto tables = user_tables(*db_);
         probe_tables(tables, compile_row_scopes(spec_, version_.principal.name, tables));
         probe_internal_reads(tables);
         warn_about_questions(tables);
-        return report();
+        return {verdict(), report()};
     }
 
   private:
+    struct Failure {
+        std::string check, detail;
+        bool is_leak = true;
+    };
+
+    LeakVerdict verdict() const {
+        if (std::ranges::any_of(failures_, &Failure::is_leak)) return LeakVerdict::leaks;
+        if (interrupted_) return LeakVerdict::interrupted;
+        return beyond_limits_ ? LeakVerdict::beyond_limits : LeakVerdict::sound;
+    }
+
     void probe(std::string title, bool passed, std::string_view detail) {
-        if (!passed) failures_.push_back({{"check", title}, {"detail", detail}});
+        if (!passed) failures_.push_back({title, std::string(detail)});
         probes_.push_back(std::move(title));
     }
 
     // Records a probe whose read should have worked.
     void fail(std::string title, const Error& error) {
         probe(std::move(title), false, error.what());
-        if (!is_unfinished(error)) return;
-        ++unfinished_failures_;
-        all_finished_ = false;
+        failures_.back().is_leak = !note_unfinished(error);
+    }
+
+    bool note_unfinished(const Error& error) {
+        if (!is_unfinished(error)) return false;
+        (is_beyond_limits(error) ? beyond_limits_ : interrupted_) = true;
+        return true;
     }
 
     // Runs a query as the sample member. It throws when the policy refuses the query.
@@ -128,7 +142,7 @@ class LeakProbes {
             read(sql, cap);
             return false;
         } catch (const Error& error) {
-            if (is_unfinished(error)) all_finished_ = false;
+            note_unfinished(error);
             return true;
         }
     }
@@ -150,11 +164,13 @@ class LeakProbes {
     void probe_tables(const UserTables& tables, const RowScopes& scopes) {
         for (const auto& [table, columns] : tables) {
             const auto shown = scopes.problems.contains(table) ? Names{} : shown_columns(table, columns);
+            const auto earlier = failures_.size();
             if (shown.empty()) {
                 probe_hidden_table(table);
             } else {
                 probe_visible_table(table, columns, shown);
             }
+            if (failures_.size() > earlier && !sql::table_exists(*db_, table)) failures_.resize(earlier);
         }
     }
 
@@ -339,9 +355,11 @@ class LeakProbes {
     }
 
     Json report() {
-        return {{"passed", failures_.empty()},
+        Json failures = Json::array();
+        for (auto& [check, detail, is_leak] : failures_) failures.push_back({{"check", check}, {"detail", detail}});
+        return {{"passed", failures.empty()},
                 {"checks", probes_.size()},
-                {"failures", std::move(failures_)},
+                {"failures", std::move(failures)},
                 {"warnings", std::move(warnings_)},
                 {"version", version_.number},
                 {"mask_registry", kMaskRegistry},
@@ -357,20 +375,20 @@ class LeakProbes {
     PolicyReader reader_;
     Names probes_;
     Names warnings_;
-    Json failures_ = Json::array();
-    std::size_t unfinished_failures_ = 0;
-    bool all_finished_ = true;
+    std::vector<Failure> failures_;
+    bool interrupted_ = false;
+    bool beyond_limits_ = false;
 };
 
 }  // namespace
 
-Json run_leak_probes(Store& store, const PolicyVersion& version, const PolicySpec& spec) {
+LeakReport run_leak_probes(Store& store, const PolicyVersion& version, const PolicySpec& spec) {
     return LeakProbes(store, version, spec).run();
 }
 
 LeakVerdict leak_verdict(Store& store, const PolicyVersion& version, const PolicySpec& spec,
                          const std::set<std::string>& tables) {
-    return LeakProbes(store, version, spec).verdict(tables);
+    return LeakProbes(store, version, spec).run_on(tables);
 }
 
 }  // namespace tavro

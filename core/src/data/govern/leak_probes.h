@@ -10,15 +10,26 @@
 
 namespace tavro {
 
-// Reads the workspace as a member would under this stored version, whether it is active or not, and checks that they
-// see what it promises and nothing else: every table, and the ways around a view. Gives the report {passed, checks,
-// failures, warnings, version, mask_registry, at, probes}. The specification is the version's own, parsed. Throws when
-// the probes themselves cannot run.
-Json run_leak_probes(Store& store, const PolicyVersion& version, const PolicySpec& spec);
+// What the probes prove. A read that did not finish proves nothing, and neither does one of a table that was dropped
+// meanwhile.
+enum class LeakVerdict {
+    sound,
+    leaks,
+    beyond_limits,  // a read took more time or memory than it may, and would again
+    interrupted,    // by the server's stop, a damaged page or a full disk
+};
 
-// What the same probes of these tables prove. A read that ran out of time, met a damaged page or was ended by the
-// server's stop proves nothing: the verdict is then unknown, unless another probe has found a leak.
-enum class LeakVerdict { sound, leaks, unknown };
+struct LeakReport {
+    LeakVerdict verdict;
+    Json told;  // {passed, checks, failures, warnings, version, mask_registry, at, probes}
+};
+
+// Reads the workspace as a member would under this stored version, whether it is active or not, and checks that they
+// see what it promises and nothing else: every table, and the ways around a view. The specification is the version's
+// own, parsed. Throws when the probes themselves cannot run.
+LeakReport run_leak_probes(Store& store, const PolicyVersion& version, const PolicySpec& spec);
+
+// The same probes of these tables alone.
 LeakVerdict leak_verdict(Store& store, const PolicyVersion& version, const PolicySpec& spec,
                          const std::set<std::string>& tables);
 

@@ -30,4 +30,11 @@ TableDigests table_digests(const PolicySpec& spec, const RowScopes& scopes, cons
     return digests;
 }
 
+std::set<std::string> changed_tables(const TableDigests& digests, const Json& passed) {
+    std::set<std::string> changed;
+    for (const auto& [table, digest] : digests)
+        if (member(passed, table) != digest) changed.insert(table);
+    return changed;
+}
+
 }  // namespace tavro

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 
 #include "policy/effective.h"
@@ -21,5 +22,8 @@ Schema read_schema(db::Connection& db);
 // row condition, and the definitions of the tables that the condition reads.
 using TableDigests = std::map<std::string, std::string>;
 TableDigests table_digests(const PolicySpec& spec, const RowScopes& scopes, const Schema& schema);
+
+// The tables whose digest is not the one with which they passed.
+std::set<std::string> changed_tables(const TableDigests& digests, const Json& passed);
 
 }  // namespace tavro

@@ -201,8 +201,8 @@ CREATE TABLE IF NOT EXISTS _tavro_policies(name TEXT PRIMARY KEY, kind TEXT NOT 
     broken INTEGER NOT NULL DEFAULT 0, broken_reason TEXT, pending_action TEXT, pending_version INTEGER,
     pending_hash TEXT, pending_at TEXT, created_by TEXT, created_at TEXT DEFAULT (datetime('now')));
 -- govern/. status is 'draft', 'tested', 'pending' (a person is asked), 'active', 'superseded' or 'retired'. snapshot
--- holds the tables that the version was approved against, and passed the digests of those with which its leak probes
--- last passed (govern/probed_tables.h); NULL while it is closed.
+-- holds the tables that the version was approved against, and passed the digests of those that need no new leak probe
+-- (govern/probed_tables.h); NULL once it is closed. While checking is 1, only those are open (govern/first_checks.h).
 CREATE TABLE IF NOT EXISTS _tavro_policy_versions(name TEXT NOT NULL, version INTEGER NOT NULL,
     text TEXT NOT NULL, spec TEXT NOT NULL, sql TEXT, status TEXT NOT NULL, test_report TEXT, spec_hash TEXT,
     snapshot TEXT, created_by TEXT, compiled_by TEXT, approved_by TEXT, approved_at TEXT,
@@ -447,6 +447,13 @@ void add_encoding_of_recipes(db::Connection& db) { add_column(db, {"_tavro_impor
 
 void note_refused_checks(db::Connection& db) { add_column(db, {"_tavro_connections", "check_refused", "INTEGER"}); }
 
+// What a policy owes since its workspace opened (govern/first_checks.h). An earlier build closed the policies that it
+// doubted in the same way as those that leak.
+void add_first_checks(db::Connection& db) {
+    add_column(db, {"_tavro_policy_versions", "checking", "INTEGER NOT NULL DEFAULT 0"});
+    db.batch("UPDATE _tavro_policies SET broken=3 WHERE broken=2 AND broken_reason='its rules have yet to be checked'");
+}
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -481,6 +488,8 @@ constexpr Step kSteps[] = {
     {17, note_what_moved},
     {18, add_encoding_of_recipes},
     {19, note_refused_checks},
+    {20, add_first_checks},
+    {21, free_tables_without_recipe},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 
@@ -539,6 +548,12 @@ void log_failure(const char* failure, Work&& work) {
 }
 
 }  // namespace
+
+void free_tables_without_recipe(db::Connection& db) {
+    db.run(
+        "UPDATE _tavro_tables SET owner=NULL, sealed_at=NULL WHERE substr(owner,1,7)='import:' "
+        "AND substr(owner,8) NOT IN (SELECT name FROM _tavro_import_recipes)");
+}
 
 void copy_metrics(db::Connection& db) {
     // An INSERT takes the file's write lock even when it adds no row.

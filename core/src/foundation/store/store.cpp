@@ -26,6 +26,8 @@ constexpr std::string_view kPurposeLabel = "derive/";
 
 constexpr std::size_t kWaitingSideWrites = 100'000;
 constexpr std::size_t kAuditSummary = 200;
+// Of SQLite's machine, between two reports.
+constexpr int kStepsOfWork = 100'000;
 constexpr std::string_view kPlainHeader = "SQLite format 3";
 
 void make_folder(const std::filesystem::path& folder, std::string_view what) {
@@ -67,8 +69,10 @@ class Store::Connections {
     explicit Connections(Store& store) : store_(store), writer_(open_writer()) {
         // Only now does the file exist for certain.
         raw_ = Descriptor(::open(store.file_.c_str(), O_RDONLY | O_CLOEXEC));
+        report_work();
         update_schema(writer_);
         put_in_order();
+        writer_.clear_progress();
         restore_writer();
     }
 
@@ -142,6 +146,14 @@ class Store::Connections {
     }
 
   private:
+    void report_work() {
+        if (!store_.hooks_.at_work) return;
+        writer_.set_progress(kStepsOfWork, [this] {
+            store_.hooks_.at_work();
+            return false;
+        });
+    }
+
     void install_functions(db::Connection& db) {
         if (store_.hooks_.install_functions) store_.hooks_.install_functions(store_, db);
     }

@@ -36,6 +36,8 @@ struct StoreHooks {
     // interrupted process left, and only a higher wing understands. If it fails, the workspace opens all the same, and
     // the next start tries again.
     std::function<void(db::Connection&)> at_opening = nullptr;
+    // Called again and again while the opening brings the file up to date, which can take minutes.
+    std::function<void()> at_work = nullptr;
 };
 
 // A small write that records a read, such as its audit entry. The read neither waits for it nor fails with it.

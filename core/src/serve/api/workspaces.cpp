@@ -27,8 +27,10 @@ Answer local_space_create(ServerCall& call) {
 }
 
 Answer local_space_shown(ServerCall& call) {
+    const auto slug = call.body.maybe_text("workspace");
+    if (!slug) throw Error("`workspace` is the text that names the one that shows");
     auto& registry = call.state.registry;
-    const auto name = registry.local_workspace(call.body.text("workspace"));
+    const auto name = registry.local_workspace(*slug);
     registry.save_shown_workspace(name);
     return Json{{"space", name}};
 }

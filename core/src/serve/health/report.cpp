@@ -295,6 +295,8 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     for (const auto& server : servers) problems.push_back({server["sentence"].get<std::string>()});
     for (auto& refusal : refusals) problems.push_back({std::move(refusal)});
     for (auto& ending : endings) problems.push_back({std::move(ending)});
+    if (const auto checks = policies_being_checked(*store_reader(caller.store)))
+        problems.push_back({*checks + ". Until its turn has come, a table is closed to whom a policy binds"});
     if (!tasks.empty())
         problems.push_back({fmt::format("{} access policy review task(s) open: `policy_list`", tasks.size())});
 

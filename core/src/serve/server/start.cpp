@@ -23,6 +23,7 @@
 #include "server/master_key.h"
 #include "server/router.h"
 #include "server/routes.h"
+#include "server/start_report.h"
 #include "state/server_state.h"
 #include "store/backups.h"
 #include "store/compaction.h"
@@ -44,9 +45,10 @@ constexpr auto kTidyPeriod = std::chrono::seconds(5);
 constexpr auto kJournalPeriod = std::chrono::seconds(1);
 constexpr auto kSchedulePeriod = std::chrono::seconds(15);
 constexpr auto kMeaningWatchPeriod = std::chrono::seconds(2);
+constexpr auto kFirstCheckPeriod = std::chrono::seconds(1);
 constexpr auto kParentWatchPeriod = std::chrono::milliseconds(500);
-// The desktop application gives a start twice that time.
 constexpr auto kTimeForOldServer = std::chrono::seconds(10);
+constexpr auto kReportPeriod = std::chrono::seconds(1);
 constexpr auto kLockPause = std::chrono::milliseconds(20);
 
 void start_logging(const Settings& settings) {
@@ -133,7 +135,7 @@ void schedules_backups_tick(ServerState& state) {
 // Two servers on the same data would each run its schedules and send its changes. An old server takes a moment to stop,
 // as that of a desktop application that crashed, so this one waits for it. On a file system without locks the server
 // starts at once.
-Descriptor lock_data_folder(const std::filesystem::path& data_dir) {
+Descriptor lock_data_folder(const std::filesystem::path& data_dir, StartReport& report) {
     std::error_code reported_by_the_first_store;
     std::filesystem::create_directories(data_dir, reported_by_the_first_store);
     Descriptor folder(::open(data_dir.c_str(), O_RDONLY | O_CLOEXEC));
@@ -142,10 +144,12 @@ Descriptor lock_data_folder(const std::filesystem::path& data_dir) {
     };
     if (!is_taken()) return folder;
     spdlog::info("waiting until another server has left the data in {}", data_dir.string());
-    for (const auto deadline = deadline_after(kTimeForOldServer); is_taken(); std::this_thread::sleep_for(kLockPause))
+    for (const auto deadline = deadline_after(kTimeForOldServer); is_taken(); std::this_thread::sleep_for(kLockPause)) {
+        report.at_work("Waiting until another engine has left your data…");
         if (std::chrono::steady_clock::now() >= deadline)
             throw Error(
                 fmt::format("Another server uses the data in {}. Stop it, then start again.", data_dir.string()));
+    }
     return folder;
 }
 
@@ -194,10 +198,11 @@ void tidy_memory(ServerState& state) {
     if (freed) platform::return_freed_memory();
 }
 
-// Whoever started this server has a token for it, and any process can listen on a port. This pipe is from them alone.
-void tell_ready(int descriptor) {
-    const Descriptor pipe(descriptor);
-    if (pipe && ::write(pipe.number(), "\n", 1) != 1) spdlog::warn("nobody heard that the server listens");
+// A new or locked keyring asks the person for its password, and they may take minutes.
+std::string wait_for_master_key(const Settings& settings, StartReport& report) {
+    const Ticker waiting(
+        "report of the start", {}, [] { return kReportPeriod; }, [&] { report.at_work("Waiting for your keyring…"); });
+    return load_master_key(settings);
 }
 
 }  // namespace
@@ -210,11 +215,12 @@ void serve(const Settings& settings) {
     check_public_address(settings.public_base_url);
     refuse_unknown_rights(settings);
 
-    const auto master_key = load_master_key(settings);
+    StartReport report(settings.ready_descriptor);
+    const auto master_key = wait_for_master_key(settings, report);
     check_master_key(master_key);
-    const auto data_folder_lock = lock_data_folder(settings.data_dir);
+    const auto data_folder_lock = lock_data_folder(settings.data_dir, report);
     keep_others_out(settings.data_dir);
-    ServerState state(settings, master_key);
+    ServerState state(settings, master_key, [&] { report.at_work("Bringing your data up to date…"); });
     auto service_token = read_tokens(state);
     if (settings.local) state.registry.serve_local_workspaces();
     name_unserved_workspaces(state);
@@ -247,7 +253,7 @@ void serve(const Settings& settings) {
         .address = settings.address, .port = settings.port, .most_connections = descriptors - descriptors / 4};
     net::Server server(listening, state.pool, [&](const net::Request& head) { return router.plan(head); });
     spdlog::info("tavro-core listening on {}", settings.port);
-    tell_ready(settings.ready_descriptor);
+    report.listening();
     if (state.link) state.link->start(server.port());
 
     const Ticker schedules_and_backups(
@@ -258,6 +264,11 @@ void serve(const Settings& settings) {
         "search by meaning", state.stop.token(), [] { return kMeaningWatchPeriod; },
         [&] {
             for (Store* store : state.registry.list()) state.indexers.watch(*store);
+        });
+    const Ticker first_checks(
+        "first checks of the policies", state.stop.token(), [] { return kFirstCheckPeriod; },
+        [&] {
+            for (Store* store : state.registry.list()) state.first_checks.begin(*store);
         });
     const Ticker tidying(
         "tidying of memory", state.stop.token(), [] { return kTidyPeriod; }, [&] { tidy_memory(state); });

@@ -4,6 +4,7 @@
 #include "connectors/code_authors.h"
 #include "connectors/write_approvals.h"
 #include "db/limits.h"
+#include "govern/first_checks.h"
 #include "govern/recheck.h"
 #include "runs/run_log.h"
 #include "transforms/script_functions.h"
@@ -12,14 +13,16 @@ namespace tavro {
 
 namespace {
 
-StoreHooks store_hooks(std::stop_token stop) {
+StoreHooks store_hooks(std::stop_token stop, std::function<void()> at_work) {
     auto hooks = script_functions();
+    hooks.at_work = std::move(at_work);
     hooks.install_functions = [install = hooks.install_functions, stop](Store& store, db::Connection& db) {
         install(store, db);
         db::stop_limited_statements(db, stop);
     };
     hooks.after_schema_change = recheck_active_policies;
-    hooks.at_opening = [](db::Connection& db) {
+    hooks.at_opening = [masks = hooks.script_masks](db::Connection& db) {
+        owe_first_checks(db, *masks);
         renew_write_approvals(db);
         record_code_authors(db);
         close_interrupted_runs(db);
@@ -40,9 +43,10 @@ BrowserHub::Hooks hub_hooks(ServerState& server) {
 
 }  // namespace
 
-ServerState::ServerState(Settings given, std::string master_key)
+ServerState::ServerState(Settings given, std::string master_key, std::function<void()> at_work)
     : settings(std::move(given)),
-      registry(settings.data_dir, std::move(master_key), settings.workspace, store_hooks(stop.token())),
+      registry(settings.data_dir, std::move(master_key), settings.workspace,
+               store_hooks(stop.token(), std::move(at_work))),
       hub(hub_hooks(*this), {.local_addresses = settings.local_addresses}) {}
 
 ServerState::~ServerState() {

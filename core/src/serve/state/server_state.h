@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -9,6 +10,7 @@
 #include "builder/change_signal.h"
 #include "extensions/installer.h"
 #include "favicon/site_icons.h"
+#include "govern/first_checks.h"
 #include "hub/browser_hub.h"
 #include "jobs/jobs.h"
 #include "link/gateway_link.h"
@@ -37,8 +39,8 @@ namespace tavro {
 //   3. The destructor joins the pool, so that no job uses a member that is gone.
 //   4. The members go in reverse order, each joining its own threads. The stores close last.
 struct ServerState {
-    // Opens the default workspace. Starts no thread.
-    ServerState(Settings settings, std::string master_key);
+    // Opens the default workspace. Starts no thread. Calls `at_work` as StoreHooks does.
+    ServerState(Settings settings, std::string master_key, std::function<void()> at_work = {});
     ~ServerState();
 
     RunServices run_services() { return {providers, running_streams, jobs}; }
@@ -65,6 +67,7 @@ struct ServerState {
     BlockingPool pool;
     JobRegistry jobs{pool, stop.token()};
     Indexers indexers{stop.token()};
+    FirstChecks first_checks{stop.token()};
     Installer installer{extension_catalogue(settings.extension_registry), jobs, http, indexers, stop.token()};
     OutboxSender outbox_sender{providers, stop.token()};
     SiteIcons site_icons{http, stop.token()};

@@ -1,0 +1,79 @@
+#include "govern/first_checks.h"
+
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+
+#include "base/cancel.h"
+#include "govern/policy_check.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr auto kPauseAfterFailure = std::chrono::seconds(10);
+
+bool owes_checks(Store& store) {
+    return store_reader(store)->count("SELECT EXISTS(SELECT 1 FROM _tavro_policy_versions WHERE checking=1)") != 0;
+}
+
+void keep_passed(Store& store, const PolicyVersion& version, const std::string& table, const std::string& digest) {
+    with_writer(store, "system", [&](db::Connection& db) {
+        db.run(
+            "UPDATE _tavro_policy_versions SET passed=json_patch(coalesce(passed,'{}'), ?) WHERE name=? AND version=?",
+            Json{{table, digest}}, version.policy, version.number);
+    });
+}
+
+// False when no policy in force owes a check. A change of the tables makes the same policy come again.
+bool check_next_policy(Store& store, const std::stop_token& stop) {
+    const auto judged = policies_in_force(store);
+    const auto next = std::ranges::find_if(judged.policies, &ActivePolicy::in_first_check);
+    if (next == judged.policies.end()) return false;
+    PolicyCheck check(store, *next, judged.schema);
+    check.compare_rules();
+    check.try_changed_tables(
+        stop, [&](const auto& table, const auto& digest) { keep_passed(store, next->version, table, digest); });
+    // What the stop has ended proves nothing.
+    if (!stop.stop_requested()) record_checks(store, judged, {check});
+    return true;
+}
+
+void check_policies(Store& store, const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+        try {
+            if (!check_next_policy(store, stop)) return;
+        } catch (const std::exception& error) {
+            spdlog::error("the policies of '{}' are not checked yet: {}", store.workspace(), error.what());
+            if (!sleep_for(stop, kPauseAfterFailure)) return;
+        }
+    }
+}
+
+}  // namespace
+
+void owe_first_checks(db::Connection& db, const ScriptMasks& scripts) {
+    const auto [policies, schema] = policies_in_force(db);
+    for (const auto& policy : policies) {
+        const auto& version = policy.version;
+        const auto [spec, errors] = parse_policy_spec(version.principal.kind, version.spec_json(), scripts);
+        if (!errors.empty()) continue;
+        const auto scopes = compile_row_scopes(spec, version.principal.name, schema.tables);
+        const auto digests = table_digests(spec, scopes, schema);
+        const auto changed = changed_tables(digests, policy.passed);
+        if (changed.empty()) continue;
+        auto still_passed = digests;
+        for (const auto& table : changed) still_passed.erase(table);
+        db.run("UPDATE _tavro_policy_versions SET checking=1, passed=? WHERE name=? AND version=?", Json(still_passed),
+               version.policy, version.number);
+    }
+}
+
+void FirstChecks::begin(Store& store) {
+    const std::lock_guard lock(mutex_);
+    if (threads_.contains(store.workspace())) return;
+    auto thread = owes_checks(store) ? Thread([this, &store] { check_policies(store, stop_); }) : Thread();
+    threads_.emplace(store.workspace(), std::move(thread));
+}
+
+}  // namespace tavro

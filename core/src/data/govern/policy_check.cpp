@@ -1,0 +1,213 @@
+#include "govern/policy_check.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+
+#include "govern/compilation.h"
+#include "govern/leak_probes.h"
+
+namespace tavro {
+
+namespace {
+
+std::vector<ActivePolicy> active_policies(db::Connection& db) {
+    std::vector<ActivePolicy> policies;
+    for (auto& row :
+         db.query("SELECT p.name, p.active_version, p.broken, v.checking, v.snapshot, v.passed FROM _tavro_policies p "
+                  "JOIN _tavro_policy_versions v ON v.name=p.name AND v.version=p.active_version "
+                  "WHERE p.retired=0 ORDER BY p.name"))
+        policies.push_back({.version = load_version(db, row.text(0), row.integer(1)),
+                            .state = PolicyState(row.integer(2)),
+                            .in_first_check = row.integer(3) != 0,
+                            .snapshot = parse_json(row.view(4)).value_or(nullptr),
+                            .passed = parse_json(row.view(5)).value_or(nullptr)});
+    return policies;
+}
+
+// The tasks of the policies in `unsettled` stay until their own check has ended.
+void record_findings(db::Connection& db, Findings findings, const std::set<std::string>& unsettled) {
+    std::vector<std::int64_t> settled;
+    std::vector<std::pair<std::int64_t, Newcomer>> unnamed;  // by an earlier build, which knew their reasons only
+    for (auto& row : db.query("SELECT id, coalesce(policy,''), coalesce(subject,''), reason, appeared IS NULL "
+                              "FROM _tavro_tasks WHERE resolved_at IS NULL AND kind='policy_review'")) {
+        const auto found = findings.extract({row.text(1), row.text(2), row.text(3)});
+        if (!found) {
+            if (!unsettled.contains(row.text(1))) settled.push_back(row.integer(0));
+        } else if (found.mapped() && row.integer(4) == 1) {
+            unnamed.emplace_back(row.integer(0), *found.mapped());
+        }
+    }
+    for (const auto& [id, newcomer] : unnamed)
+        db.run("UPDATE _tavro_tasks SET appeared=?, column_name=nullif(?,'') WHERE id=?", newcomer.kind(),
+               newcomer.column, id);
+    for (const auto& [finding, newcomer] : findings)
+        db.run(
+            "INSERT INTO _tavro_tasks(kind,policy,subject,reason,appeared,column_name) "
+            "VALUES('policy_review',?,?,?,?,?)",
+            finding.policy, finding.table, finding.reason, newcomer ? Json(newcomer->kind()) : Json(),
+            newcomer && !newcomer->column.empty() ? Json(newcomer->column) : Json());
+    for (const auto id : settled)
+        db.run("UPDATE _tavro_tasks SET resolved_by='engine', resolved_at=datetime('now') WHERE id=?", id);
+}
+
+}  // namespace
+
+PoliciesInForce policies_in_force(db::Connection& db) {
+    auto policies = active_policies(db);
+    auto schema = policies.empty() ? Schema() : read_schema(db);
+    return {std::move(policies), std::move(schema)};
+}
+
+PoliciesInForce policies_in_force(Store& store) {
+    auto db = store_reader(store);
+    const db::Transaction snapshot(*db);
+    return policies_in_force(*db);
+}
+
+PolicyCheck::PolicyCheck(Store& store, const ActivePolicy& policy, const Schema& schema)
+    : store_(store),
+      policy_(policy),
+      schema_(schema),
+      parsed_(parse_policy_spec(policy.version.principal.kind, policy.version.spec_json(), script_masks(store))) {}
+
+void PolicyCheck::compare_rules() {
+    if (!parsed_.errors.empty()) {
+        set_problem(PolicyState::closed, "the stored spec no longer parses");
+        return;
+    }
+    scopes_ = compile_row_scopes(parsed_.spec, policy_.version.principal.name, schema_.tables);
+    check_scopes();
+    for (const auto& [table, columns] : schema_.tables) check_new_columns(table, columns);
+    digests_ = table_digests(parsed_.spec, scopes_, schema_);
+}
+
+void PolicyCheck::try_changed_tables(const std::stop_token& stop, const Keep& keep) {
+    const auto changed = changed_tables(digests_, policy_.passed);
+    tried_ = finished_ = true;
+    if (changed.empty()) return;
+    try {
+        check_views();
+        for (const auto& table : changed) {
+            if (state_ == PolicyState::closed || stop.stop_requested()) return;
+            if (!try_table(table)) {
+                finished_ = state_ == PolicyState::closed;
+            } else if (keep) {
+                keep(table, digests_.at(table));
+            }
+        }
+    } catch (const std::exception& error) {
+        spdlog::warn("the policy '{}' cannot be tried: {}", policy_.version.label(), error.what());
+        finished_ = false;
+    }
+}
+
+void PolicyCheck::record(db::Connection& db) const {
+    if (!tried_) return;
+    const auto& version = policy_.version;
+    if (policy_.in_first_check)
+        db.run("UPDATE _tavro_policy_versions SET checking=0 WHERE name=? AND version=?", version.policy,
+               version.number);
+    // After a trial that did not finish the stored state stays as it is: a closed policy stays closed.
+    if (!finished_) return;
+    db.run("UPDATE _tavro_policies SET broken=?, broken_reason=? WHERE name=? AND active_version=?",
+           static_cast<std::int64_t>(state_), problem_, version.policy, version.number);
+    // Only the probes of all its tables open a closed policy again.
+    const Json passed = state_ == PolicyState::closed ? Json() : Json(digests_);
+    if (passed != policy_.passed)
+        db.run("UPDATE _tavro_policy_versions SET passed=? WHERE name=? AND version=?", passed, version.policy,
+               version.number);
+}
+
+void PolicyCheck::find(const std::string& table, std::string reason, std::optional<Newcomer> newcomer) {
+    findings_.insert({{policy(), table, std::move(reason)}, std::move(newcomer)});
+}
+
+void PolicyCheck::find(const Newcomer& newcomer) {
+    const auto subject = fmt::format("the {} '{}'", newcomer.kind(), newcomer.name());
+    const auto& version = policy_.version;
+    find(newcomer.table, newcomer_reason(newcomer.kind(), subject, version.policy, version.number, version.principal),
+         newcomer);
+}
+
+void PolicyCheck::set_problem(PolicyState state, std::string problem) {
+    state_ = state;
+    problem_ = std::move(problem);
+}
+
+void PolicyCheck::check_scopes() {
+    for (const auto& [table, problem] : scopes_.problems) {
+        find(table,
+             fmt::format(
+                 "{}: the policy '{}' is broken for this table and {} cannot see it until a new version is approved",
+                 problem, policy(), is_team() ? "the team" : "the client"));
+        set_problem(PolicyState::hides_tables, fmt::format("{}: {}", table, problem));
+    }
+}
+
+// A column that was added after the approval is hidden from a team, but open to a client unless the policy says
+// otherwise.
+void PolicyCheck::check_new_columns(const std::string& table, const std::vector<std::string>& columns) {
+    const auto& spec = parsed_.spec;
+    const auto* rule = spec.find(table);
+    const auto& approved = member(policy_.snapshot, table);
+    if (!rule) {
+        if (!approved.is_array() && (is_team() || spec.shows_table(table))) find({table});
+        return;
+    }
+    for (const auto& column : columns) {
+        const bool is_new =
+            !rule->columns.contains(column) && std::ranges::find(approved, Json(column)) == approved.end();
+        if (is_new && (is_team() || spec.shows_column(table, column))) find({table, column});
+    }
+}
+
+// A rule may fit the tables that it is about and no longer those that it reads.
+void PolicyCheck::check_views() {
+    const CompiledPolicy compiled{.spec = parsed_.spec, .scopes = scopes_, .errors = {}};
+    for (const auto& [path, problem] : view_errors(store_, policy_.version.principal, compiled, schema_.tables)) {
+        const auto table = table_at(path);
+        find(table,
+             fmt::format("{}: the policy '{}' is closed: {} sees nothing until the tables fit again or a new version "
+                         "is approved",
+                         problem, policy(), is_team() ? "the team" : "the client"));
+        set_problem(PolicyState::closed, fmt::format("{}: {}", table, problem));
+    }
+}
+
+bool PolicyCheck::try_table(const std::string& table) {
+    switch (leak_verdict(store_, policy_.version, parsed_.spec, {table})) {
+        case LeakVerdict::sound:
+            return true;
+        case LeakVerdict::leaks:
+            set_problem(PolicyState::closed, "leak probe failed after a schema change");
+            return false;
+        case LeakVerdict::beyond_limits:
+            // It would take as long at every start. An open table stays open, and a leak is not disproved.
+            return policy_.state != PolicyState::closed;
+        case LeakVerdict::interrupted:
+            return false;
+    }
+    return false;
+}
+
+void record_checks(Store& store, const PoliciesInForce& judged, const std::vector<PolicyCheck>& checks) {
+    Findings findings;
+    std::set<std::string> unsettled;
+    for (const auto& policy : judged.policies) unsettled.insert(policy.version.policy);
+    for (const auto& check : checks) {
+        findings.insert(check.findings().begin(), check.findings().end());
+        if (check.finished()) unsettled.erase(check.policy());
+    }
+    with_writer(store, "system", [&](db::Connection& db) {
+        const auto now = policies_in_force(db);
+        if (now.schema != judged.schema ||
+            !std::ranges::equal(now.policies, judged.policies, &ActivePolicy::is_version_of))
+            return;
+        for (const auto& check : checks) check.record(db);
+        record_findings(db, std::move(findings), unsettled);
+    });
+}
+
+}  // namespace tavro

@@ -17,6 +17,18 @@ const ORDER = ["refused", "outdated", "works", "failed", "untried", "missing"];
 
 export const connectionWords = ({ state }) => STATES.get(state) ?? STATES.get("missing");
 
+const isRefused = ({ state }) => state === "refused" || state === "outdated";
+
+// The connections that work again only once a person has given them something new.
+export const refusedConnections = ({ connections }) => (connections ?? []).filter(isRefused);
+
+const LONGEST_REASON = 500;
+
+// What an agent is asked about a run that failed, after the words that name the workspace.
+export const mendRequest = ({ name }, stream, { why }) =>
+    `the stream "${stream.name}" of the connector "${name}" fails: ${why.slice(0, LONGEST_REASON)}\n` +
+    "Find out why (connector_run_list, connector_get), mend it, then test it and do a dry run before any real run.";
+
 const runsOf = (stream) => stream.runs ?? [];
 
 // The streams whose last run did not bring everything, on one connection or on any.

@@ -201,6 +201,24 @@ test("a save that fails after the person has turned to another form is still tol
     });
 });
 
+test("a connector without a form tells why its tables are old, and where its sign-in is", () => {
+    const run = { connection: "default", status: "failed", why: "no such field", since: "2026-03-04 10:00" };
+    const streams = [{ name: "rates", table: "rates", every_minutes: 30, enabled: true, runs: [run] }];
+    const rates = { name: "rates", version: 1, needs: "none", connected: true, connections: [], stream_list: streams };
+    const books = { name: "books", version: 1, needs: "oauth", connected: false, connections: [], stream_list: [] };
+    return onConnectors({ connectors_state: { connectors: [rates, books] } }, async (page, host) => {
+        await press(page, "Change the connection of Rates");
+        await sees(page.locator("#cx-conn"), "no such field · since 2026-03-04");
+        await press(page, "Ask Claude to mend it");
+        const [{ url }] = await host.waitForCalls("open_url");
+        assert.match(new URL(url).searchParams.get("q"), /stream "rates" of the connector "rates" fails: no such field/);
+        await press(page.locator("#cx-conn"), "Close");
+
+        await press(page, "Connect Books");
+        await sees(page.locator("#cx-conn"), /Sign in from the console instead: http:\/\/127\.0\.0\.1:10000\/console/);
+    });
+});
+
 test("a connector that is being built is followed, and each host is asked once for its icon", () => {
     const icon = "data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg'/%3E";
     const helpdesk = { ...CONNECTORS[3], docs_host: "docs.example" };

@@ -58,6 +58,8 @@ consoleTest("a connector tells why its tables are old, and a new key mends it at
     await ui.typeToken("");
     await press(await ui.tab("Overview"), "crm.contacts");
     const card = ui.card("crm");
+    await page.goBack();
+    await press(page.getByRole("region", { name: "Overview", exact: true }), "crm.contacts");
     await expectText(card, /Refused by the service.*HTTP 401: the key was refused.*Since \d{4}.*last good run was on \d{4}/);
     await press(card, "Enter a new key");
     await page.keyboard.type("the-new-key\n");
@@ -80,6 +82,8 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
     await expectText(card, /Client id missing.*Client secret optional/);
     await card.getByLabel("Client id").fill("second");
     await card.getByLabel("Client secret").fill("two");
+    await press(card, "Connect the account (OAuth)");
+    await ui.toast("Save the secrets first", { bad: true });
     await press(card, "Save secrets");
     await expectText(card.getByRole("combobox"), /sales_eu/);
 
@@ -101,10 +105,20 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
     await press(card, "Connect the account (OAuth)");
     await ui.toast("The sign-in address is not an http or https address", { bad: true });
     assert.equal(page.context().pages().length, 2);
+    await page.unroute("**/start");
+
+    await press(card, "Connect the account (OAuth)");
+    const [, , refused] = await provider.waitForRequests(3, "/authorize");
+    // A sign-in that was refused has used its link up.
+    for (const { query } of [refused, provider.requests("/authorize")[1]])
+        await fetch(server.url(`/oauth/callback?error=access_denied&state=${query.get("state")}`));
+    await expectText(card, /If the sign-in page says that you are not connected, connect the account again\./);
+    await press(card, "Connect the account (OAuth)");
+    const { query: latest } = (await provider.waitForRequests(4, "/authorize"))[3];
 
     // Without a refresh token the account has to be connected again, so the page says when.
     provider.on("/token", { json: { access_token: "the-token", expires_in: 864000 } });
-    const back = `/oauth/callback?code=the-code&state=${request.query.get("state")}`;
+    const back = `/oauth/callback?code=the-code&state=${latest.get("state")}`;
     assert.equal((await fetch(server.url(back))).status, 200);
     await expectText(card, /Signed in until \d{4}-\d\d-\d\d \d\d:\d\d\. Connect the account again before then/);
 });

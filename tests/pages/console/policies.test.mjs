@@ -82,7 +82,7 @@ consoleTest("a pasted link is followed, and its token serves its version alone",
     assert.deepEqual(await activeVersions(server), [1]);
 
     await paste(page, fragmentOf((await server.tool("policy_retire", { name: "sales" })).approval_link));
-    await expectText(review(page), /ApproveRequest: retire/);
+    await expectText(review(page), /This request ends the policy\. No policy will bind ana@example\.com, ben@example\.com: they will see all data that their rights allow\..*ApproveRequest: retire/s);
     await press(review(page), "Approve");
     await expectText(ui.card("Policies"), /retired/);
 });

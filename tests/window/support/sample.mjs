@@ -10,7 +10,9 @@ export const LOCKED = { ...PROTECTED, locked: true };
 export const SIGNED_OUT = { signed_in: false, email: "", pending: false, error: "" };
 
 export const appState = () => ({
-    engine: { available: true, running: true, version: "1.38.79", workspace: "default", encrypted: true, detail: "" },
+    engine: {
+        available: true, running: true, port: 10000, version: "1.38.79", workspace: "default", encrypted: true, detail: "",
+    },
     lock: OPEN,
     settings: { workspace: "default" },
     account: { signed_in: true, email: "maria@northwind.example", pending: false, error: "" },

@@ -1,10 +1,10 @@
 // The side sheet in which a person gives an agent-made connector its connections.
 
-import { connectionWords } from "../connection.js";
+import { connectionWords, mendRequest, refusedConnections } from "../connection.js";
 import { labelOf, madeConnections, signInText } from "../connections.js";
 import {
-    askWorkspace, busy, byId, dotted, el, errorText, onClick, onEnter, pretty, setShown, setText, toast, toastError,
-    track,
+    askClaude, askWorkspace, busy, byId, dotted, el, errorText, onClick, onEnter, pretty, setShown, setText, toast,
+    toastError, track,
 } from "../frame.js";
 import { listOf } from "../lists.js";
 import { localTime } from "../text.js";
@@ -40,9 +40,17 @@ function turnTo(view) {
     setShown(byId("b-cxc-back"), view === "form" && rowsOf().length > 0);
 }
 
+// Beside a form that asks for secrets nothing else stands.
+function drawUses() {
+    const isTyping = connector.needs === "secrets" && byId("cxc-listview").hidden;
+    const uses = isTyping ? [] : listOf(connector.stream_list).filter((stream) => stream.table).map(describeUse);
+    drawOne(byId("cxc-sync"), uses.length > 0 && { uses }, usedBy);
+}
+
 function openForm(row) {
     turnTo("form");
     showForm(connector, row);
+    drawUses();
     if (connector.needs !== "secrets") return sheet.open();
     if (!row) track("connection_add_started");
     sheet.open(firstField());
@@ -54,8 +62,7 @@ function openList() {
     emptyForm();
     setShown(byId("b-cxc-save"), false);
     draw(byId("cxc-rows"), rowsOf().map((row) => ({ key: row.connection, row })), connectionCard);
-    const uses = listOf(connector.stream_list).filter((stream) => stream.table).map(describeUse);
-    drawOne(byId("cxc-sync"), uses.length > 0 && { uses }, usedBy);
+    drawUses();
     if (!wasList) sheet.open();
 }
 
@@ -93,7 +100,7 @@ async function change(body, action, tell, showFailure = toastError) {
 }
 
 function tellSaved(label, check) {
-    if (!check?.checked) return toast(`${label} is connected.`);
+    if (!check?.checked) return toast(`${label} is saved. The next run tries it.`);
     track("connection_check", check.ok ? "ok" : "refused");
     if (check.ok) toast(`${label} is connected and verified.`);
     else toast(`${label} is saved, but the service did not accept it: ${check.detail ?? ""}.`, true);
@@ -173,23 +180,33 @@ function describeUse(stream) {
     const labelOfCode = (code) => labelOf(rowsOf().find((row) => row.connection === code) ?? { connection: code });
     const labels = named.length ? named.map(labelOfCode) : rowsOf().map(labelOf);
     const when = stream.enabled && stream.every_minutes ? `every ${stream.every_minutes} min` : "on demand";
-    const line = dotted(`Flow ${pretty(stream.name)}`, when, labels.join(", ") || "no connection");
-    return { table: pretty(stream.table), line, trouble: troubleOf(stream) };
+    const account = labels.join(", ") || (connector.needs !== "none" && "no connection");
+    const line = dotted(`Flow ${pretty(stream.name)}`, when, account);
+    return { table: pretty(stream.table), line, ...troubleOf(stream) };
 }
 
-function troubleOf({ runs }) {
-    const failed = listOf(runs).find((run) => run.why);
-    if (!failed) return null;
-    const reason = failed.unanswered ? "The service did not answer" : failed.why;
-    return dotted(reason, failed.since && `since ${localTime(failed.since)}`);
+// `request` is for an agent, where neither a new key nor the service itself mends it.
+function troubleOf(stream) {
+    const failed = listOf(stream.runs).find((run) => run.why);
+    if (!failed) return {};
+    const since = failed.since && `since ${localTime(failed.since)}`;
+    if (failed.unanswered) return { trouble: dotted("The service did not answer", since) };
+    const isRefused = refusedConnections(connector).some(({ connection }) => connection === failed.connection);
+    return { trouble: dotted(failed.why, since), request: !isRefused && mendRequest(connector, stream, failed) };
+}
+
+function mendButton(request) {
+    const askToMend = busy(() => askClaude(`Using Tavro, ${request}`));
+    return button("Ask Claude to mend it", askToMend, { style: "small", glyph: "sparkle" });
 }
 
 function usedBy({ uses }) {
     const note = "Your agent sets the synchronisation. Open the table in Data to see it in full.";
     return el("section", { class: "sheet-section" },
         el("h3", { text: "Used by" }),
-        uses.map(({ table, line, trouble }) =>
-            el("div", null, el("b", { text: table }), mutedLine(line), trouble && stateLine(trouble, "bad"))),
+        uses.map(({ table, line, trouble, request }) =>
+            el("div", null, el("b", { text: table }), mutedLine(line), trouble && stateLine(trouble, "bad"),
+                request && mendButton(request))),
         el("p", { class: "fine-print", text: note }));
 }
 

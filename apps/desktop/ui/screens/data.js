@@ -75,7 +75,8 @@ function describeSection(kind, byKind) {
     if (kind === "connector") {
         const filledBy = (connector) => byKind.table.filter((table) => fillerOf(table) === connector);
         const isListed = (name) => Boolean(find("table", name));
-        return byKind.connector.map((connector) => describeConnector(connector, filledBy(connector), isListed));
+        return byKind.connector.map((connector) => describeConnector(connector, filledBy(connector), isListed))
+            .sort((one, other) => Number(other.tone === "bad") - Number(one.tone === "bad"));
     }
     const shown = kind === "table" ? byKind.table.filter((table) => !fillerOf(table)) : byKind[kind];
     return shown.map((object) => describeObject(kind, object));

@@ -292,7 +292,7 @@ std::vector<std::string> schedules_cut_short(db::Connection& db, const VisibleSt
     for (auto& row : db.query("SELECT connector, stream, last_status FROM _tavro_connector_schedule "
                               "WHERE enabled=1 AND unfinished>0 AND last_status<>'ok' ORDER BY connector, stream"))
         if (visible.shows(row.text(0), row.text(1)))
-            cut_short.push_back(fmt::format("{}.{}: {}", row.view(0), row.view(1), row.view(2)));
+            cut_short.push_back(fmt::format("{}.{} ({})", row.view(0), row.view(1), row.view(2)));
     return cut_short;
 }
 

@@ -67,7 +67,7 @@ void resume_schedules_of_connection(db::Connection& db, std::string_view connect
 // Why schedules went off that nobody switched off: "<connector>.<stream>: <reason>".
 std::vector<std::string> schedules_stopped(db::Connection& db, const VisibleStreams& visible);
 
-// The schedules whose last run was cut short: "<connector>.<stream>: <how it ended>".
+// The schedules whose last run was cut short: "<connector>.<stream> (<how it ended>)".
 std::vector<std::string> schedules_cut_short(db::Connection& db, const VisibleStreams& visible);
 
 // ---- for the scheduler

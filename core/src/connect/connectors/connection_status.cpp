@@ -7,10 +7,12 @@
 #include "connections/last_runs.h"
 #include "connections/schedules.h"
 #include "connections/secrets.h"
+#include "connections/stream_progress.h"
 #include "connectors/owned_tables.h"
 #include "definitions/addresses.h"
 #include "definitions/visible_streams.h"
 #include "hub/browser_hub.h"
+#include "sign_in/oauth_states.h"
 #include "sign_in/sessions.h"
 
 namespace tavro {
@@ -91,6 +93,7 @@ OverviewConnections overview_connections(Reading& reading, const Connector& conn
         const bool is_default = &connection == &default_among(connections);
         Json entry = connection_entry(connector.spec, connection, secrets, is_default, connected, "check");
         entry["state"] = state_word(connector.spec, connection, connected);
+        entry["signing_in"] = is_signing_in(reading.db(), connector.name, connection.code);
         entry["secrets"] = declared_secrets(connector.spec, secrets);
         if (is_default) overview.default_secrets = entry["secrets"];
         overview.any_connected |= connected;
@@ -100,13 +103,14 @@ OverviewConnections overview_connections(Reading& reading, const Connector& conn
     return overview;
 }
 
-Json overview_stream(db::Connection& db, const StreamSpec& stream) {
+Json overview_stream(db::Connection& db, const StreamSpec& stream, std::int64_t version) {
     Json entry = {{"name", stream.name},
                   {"table", stream.target_table},
                   {"every_minutes", or_null(stream.schedule.every_minutes)},
                   {"enabled", false},
                   {"paused_reason", nullptr},
                   {"next_run", nullptr},
+                  {"tried", last_clean_dry_run_version(db, stream.connector, stream.name) == version},
                   {"connections", nullptr},
                   {"connection_in_key", stream.connection_in_key},
                   {"runs", last_runs(db, stream.connector, stream.name)}};
@@ -133,7 +137,8 @@ Json overview_entry(Reading& reading, const Connector& connector, const VisibleS
     auto connections = overview_connections(reading, connector);
     Json streams = Json::array();
     for (const auto& stream : spec.streams)
-        if (visible.shows(connector.name, stream.name)) streams.push_back(overview_stream(reading.db(), stream));
+        if (visible.shows(connector.name, stream.name))
+            streams.push_back(overview_stream(reading.db(), stream, connector.version));
     const auto count = streams.size();
     Json entry = {{"name", connector.name},
                   {"version", connector.version},

@@ -19,6 +19,13 @@ bool is_known_oauth_state(db::Connection& db, std::string_view state) {
            0;
 }
 
+bool is_signing_in(db::Connection& db, std::string_view connector, std::string_view connection) {
+    return db.count(
+               "SELECT count(*) FROM _tavro_oauth_states WHERE connector=? AND connection=? "
+               "AND expires_at >= datetime('now')",
+               connector, connection) > 0;
+}
+
 std::optional<PendingSignIn> take_oauth_state(db::Connection& db, std::string_view state) {
     std::optional<PendingSignIn> sign_in;
     for (auto& row : db.query("DELETE FROM _tavro_oauth_states WHERE state=? AND expires_at >= datetime('now') "

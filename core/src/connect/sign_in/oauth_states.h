@@ -23,6 +23,9 @@ std::string save_oauth_state(db::Connection& db, std::string_view workspace, con
 // Whether the state could be taken now. Anybody may send one, so ask this before you take the writer.
 bool is_known_oauth_state(db::Connection& db, std::string_view state);
 
+// Whether a person has begun to sign this connection in and the provider has not sent them back yet.
+bool is_signing_in(db::Connection& db, std::string_view connector, std::string_view connection);
+
 // Spends the state. Absent when it is unknown or expired.
 std::optional<PendingSignIn> take_oauth_state(db::Connection& db, std::string_view state);
 

@@ -19,6 +19,18 @@ Json bound_people(db::Connection& db, const Principal& principal) {
     return db.texts("SELECT email FROM _tavro_team_members WHERE team=? COLLATE NOCASE ORDER BY email", principal.name);
 }
 
+// Those of the policy's people whom no other one binds.
+Json bound_alone(db::Connection& db, const std::string& policy, const Json& people) {
+    if (people.is_null()) return nullptr;
+    Json alone = Json::array();
+    for (const auto& email : people) {
+        const auto binds_too = [&](const BindingPolicy& other) { return other.name != policy; };
+        if (std::ranges::none_of(binding_policies(db, {.email = email.get<std::string>()}), binds_too))
+            alone.push_back(email);
+    }
+    return alone;
+}
+
 Json row_condition(const PolicySpec& spec, const TableRule& rule) {
     std::vector<std::string> parts;
     if (rule.scope && rule.binding)
@@ -90,7 +102,9 @@ Json policy_effect(Store& store, db::Connection& db, const PolicyVersion& versio
             kept.push_back(table);
         }
     }
-    return {{"people", bound_people(db, version.principal)},
+    const auto people = bound_people(db, version.principal);
+    return {{"people", people},
+            {"bound_alone", bound_alone(db, version.policy, people)},
             {"tables", std::move(tables)},
             {"hidden_tables", std::move(hidden)},
             {"kept_tables", std::move(kept)}};

@@ -121,16 +121,27 @@ class Lineage {
     std::set<std::string> views_;
 };
 
+// The schedule knows how its own last run went, on all of its connections. An agent may have started a later one.
+constexpr const char* kLastRun = R"sql(
+SELECT last_run, last_status FROM _tavro_connector_schedule
+WHERE connector=?1 AND stream=?2 AND last_run IS NOT NULL
+UNION ALL SELECT * FROM (SELECT started, status FROM _tavro_connector_runs
+    WHERE connector=?1 AND stream=?2 AND dry_run=0 AND status<>'running' ORDER BY id DESC LIMIT 1)
+ORDER BY 1 DESC LIMIT 1)sql";
+
 Json stream_schedule(db::Connection& db, std::string_view connector, std::string_view stream) {
-    for (auto& row : db.query("SELECT enabled, every_minutes, last_run, last_status FROM _tavro_connector_schedule "
+    Json schedule = {{"scheduled", false}, {"every_minutes", nullptr}, {"last_run", nullptr}, {"last_status", nullptr}};
+    for (auto& row : db.query("SELECT enabled, every_minutes FROM _tavro_connector_schedule "
                               "WHERE connector=? AND stream=?",
                               connector, stream)) {
-        return {{"scheduled", row.integer(0) == 1},
-                {"every_minutes", row.json(1)},
-                {"last_run", row.json(2)},
-                {"last_status", row.json(3)}};
+        schedule["scheduled"] = row.integer(0) == 1;
+        schedule["every_minutes"] = row.json(1);
     }
-    return {{"scheduled", false}, {"every_minutes", nullptr}, {"last_run", nullptr}, {"last_status", nullptr}};
+    for (auto& row : db.query(kLastRun, connector, stream)) {
+        schedule["last_run"] = row.json(0);
+        schedule["last_status"] = row.json(1);
+    }
+    return schedule;
 }
 
 Json stream_entry(db::Connection& db, const ConnectorSpec& spec, const StreamSpec& stream) {

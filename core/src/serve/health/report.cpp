@@ -278,9 +278,9 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     for (auto& records : vanished) problems.push_back({std::move(records)});
     if (!failed.empty())
         problems.push_back({"the last runs failed, and `connector_run_list` shows why", failed, "failed_runs"});
-    for (const auto& schedule : cut_short)
+    if (!cut_short.empty())
         problems.push_back(
-            {"the last scheduled run did not come to its end, and is repeated within 15 minutes, " + schedule});
+            {"the last scheduled runs did not come to their end, and are repeated within 15 minutes", cut_short});
     for (auto& change : changes) problems.push_back({std::move(change)});
     if (!backup) problems.push_back({.text = "no backup yet", .kind = "no_backup"});
     if (const auto reason = backups.failure(caller.store)) {

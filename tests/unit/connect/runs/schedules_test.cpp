@@ -382,7 +382,7 @@ TEST_F(Schedules, ARunThatWasCutShortIsSoonRepeated) {
         EXPECT_EQ(minutes(), pause);
     }
     EXPECT_THAT(call("workspace_health")["problems"].dump(),
-                HasSubstr("is repeated within 15 minutes, crm.items: default: failed"));
+                HasSubstr("are repeated within 15 minutes: crm.items (default: failed)"));
     provider.otherwise(Reply::text(""));
     tick_when_due();
     EXPECT_EQ(minutes(), "1440.0");

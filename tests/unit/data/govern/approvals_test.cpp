@@ -213,10 +213,11 @@ TEST_F(Approvals, ShowAPersonWhatChanges) {
               R"j("added_lines":["        \"name\": \"allow\""]})j");
     EXPECT_EQ(json_text(page["changes"]), R"([{"what":"people.id","before":"open","after":"hidden"},)"
                                           R"({"what":"people.name","before":"hidden","after":"open"}])");
-    EXPECT_EQ(json_text(page["effect"]),
-              R"({"people":["ana@example.com"],"tables":[{"table":"people","rows":null,"open":["name"],"masked":[],)"
-              R"("hidden":["id","email","region","salary"]}],"hidden_tables":["badges","orders","owners","salaries"],)"
-              R"("kept_tables":[]})");
+    EXPECT_EQ(
+        json_text(page["effect"]),
+        R"({"people":["ana@example.com"],"bound_alone":["ana@example.com"],"tables":[{"table":"people","rows":null,"open":["name"],"masked":[],)"
+        R"("hidden":["id","email","region","salary"]}],"hidden_tables":["badges","orders","owners","salaries"],)"
+        R"("kept_tables":[]})");
     EXPECT_EQ(page["test_report"]["passed"], true);
     EXPECT_EQ(page["awaiting_version"], 2);
     EXPECT_EQ(policy_show(Caller::administrator(space), "sales", 1)["diff_with_active"], nullptr);

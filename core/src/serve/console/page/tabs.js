@@ -50,10 +50,8 @@ export class Tabs {
 
     #add(tab) {
         const click = () => {
-            this.show(tab.key);
-            if (!this.#space) return;
-            enterPlace(this.#space.name, tab.key);
-            this.#space.api.track("console_open_page");
+            this.#enter(tab.key);
+            this.#space?.api.track("console_open_page");
         };
         const button = el("button", { type: "button", on: { click } }, icon(tab.icon), tab.title);
         const region = new Region();
@@ -61,9 +59,15 @@ export class Tabs {
         return this.#pages.at(-1);
     }
 
+    // As `show`, and "Back" leads to where the person was.
+    #enter(key) {
+        this.show(key);
+        if (this.#space) enterPlace(this.#space.name, key);
+    }
+
     async #openCard(key, name) {
         const page = this.#pages.find(({ tab }) => tab.key === key);
-        this.show(key);
+        this.#enter(key);
         await this.#draw(page);
         const card = [...page.region.element.querySelectorAll(".card")].find((other) => other.dataset.name === name);
         if (!card) return;

@@ -6,6 +6,7 @@ import { localTime } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
 import { path } from "../api.js";
+import { holdsDrafts } from "../carry_over.js";
 import { button, copyButton, field, fieldRow, input, storedForm } from "../controls.js";
 import { badge, inline, muted, note, part, textOf } from "../elements.js";
 
@@ -42,11 +43,18 @@ function requireWebAddress(address) {
     if (!/^https?:\/\//i.test(address)) throw new Failure("The sign-in address is not an http or https address");
 }
 
-// Opens the provider's page. The answer stays in the memory until the account is signed in.
+export const cardOf = ({ name }) => document.querySelector(`#tab-connectors [data-name=${JSON.stringify(name)}]`);
+
+// What a sign-in changes of a connection.
+const signedInAs = ({ signing_in: _, ...row } = {}) => JSON.stringify(row);
+
+// Opens the provider's page, with the secrets that are stored. The answer stays in the memory until the account is
+// signed in.
 export async function signIn(space, connector, connection) {
+    if (holdsDrafts(cardOf(connector))) throw new Failure("Save the secrets first");
     const answer = await space.api.post(path`/oauth/${connector.name}/start`, { connection });
     requireWebAddress(answer.authorize_url);
-    const before = JSON.stringify(connector.connections.find((row) => row.connection === connection));
+    const before = signedInAs(connector.connections.find((row) => row.connection === connection));
     space.memory.set("sign-in", { connector: connector.name, connection, before, href: answer.authorize_url });
     window.open(answer.authorize_url, "_blank", "noopener,noreferrer");
     await space.redraw();
@@ -61,10 +69,13 @@ function signedInNote({ signed_in_until: until }) {
 function signInState(space, connector, row) {
     const begun = space.memory.get("sign-in");
     const isOwn = begun?.connector === connector.name && begun.connection === row?.connection;
-    if (isOwn && JSON.stringify(row) !== begun.before) space.memory.delete("sign-in");
-    else if (isOwn) {
+    if (isOwn && signedInAs(row) !== begun.before) space.memory.delete("sign-in");
+    else if (isOwn && row.signing_in) {
         const link = el("a", { href: begun.href, target: "_blank", rel: "noopener noreferrer", text: "open the sign-in page" });
         return muted("Waiting for your sign-in. If no new tab has opened, ", link, ".");
+    } else if (isOwn) {
+        // It may have been refused, or be on its way to the end.
+        return muted("If the sign-in page says that you are not connected, connect the account again.");
     }
     return row?.connected && row.state !== "refused" && signedInNote(row);
 }

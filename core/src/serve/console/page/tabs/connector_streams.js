@@ -4,7 +4,7 @@ import { el } from "@tavro/ui/dom.js";
 import { dotted, localTime } from "@tavro/ui/text.js";
 
 import { BY, path } from "../api.js";
-import { button } from "../controls.js";
+import { ask, button } from "../controls.js";
 import { item, muted, strong, textOf } from "../elements.js";
 
 // With the version, the server enables only the connector that is shown here.
@@ -28,6 +28,11 @@ function lastRunText({ runs }) {
 export function streamItem(space, connector, stream) {
     const name = el("p", {}, strong(textOf(stream.name)), " → ", textOf(stream.table));
     const toggle = () => switchSchedule(space, connector, stream, !stream.enabled);
+    // A schedule is enabled only for code that was tried.
+    const tryIt = stream.every_minutes && !stream.tried && ask(space, "Ask Claude to try it",
+        `do a dry run of the stream "${stream.name}" of the connector "${connector.name}" and show me what it brings. ` +
+        "Then I enable its schedule.");
     return item([name, muted(dotted(scheduleText(stream), lastRunText(stream)))],
-        stream.every_minutes && button(stream.enabled ? "Pause" : "Enable schedule", toggle));
+        stream.every_minutes && button(stream.enabled ? "Pause" : "Enable schedule", toggle),
+        tryIt);
 }

@@ -1,13 +1,13 @@
 // Why a connector's tables are old: what is wrong, since when, and the button that mends it.
 
-import { connectionWords, failingStreams } from "@tavro/ui/connection.js";
+import { connectionWords, failingStreams, mendRequest, refusedConnections } from "@tavro/ui/connection.js";
 import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
 import { localTime } from "@tavro/ui/text.js";
 
 import { ask, button } from "../controls.js";
 import { inline, muted, strong } from "../elements.js";
-import { signIn } from "./connector_account.js";
+import { cardOf, signIn } from "./connector_account.js";
 import { switchSchedule } from "./connector_streams.js";
 
 function troubleNote(title, lines, ...actions) {
@@ -20,14 +20,15 @@ const earliest = (times) => times.filter(Boolean).sort()[0];
 
 function sinceLine(runs) {
     const since = earliest(runs.map((run) => run.since));
-    const good = runs.map((run) => run.last_ok).filter(Boolean).sort().at(-1);
-    return since && muted(`Since ${localTime(since)}. `,
+    const latest = (times) => times.filter(Boolean).sort().at(-1);
+    const good = latest(runs.map((run) => run.last_ok));
+    return since && muted(`Since ${localTime(since)}, last tried on ${localTime(latest(runs.map((run) => run.at)))}. `,
         good ? `The last good run was on ${localTime(good)}.` : "No run has brought everything yet.");
 }
 
 // Leads to the field that takes what the service gave.
-function toSecrets({ name }, { connection }) {
-    const card = document.querySelector(`.card[data-name=${JSON.stringify(name)}]`);
+function toSecrets(connector, { connection }) {
+    const card = cardOf(connector);
     const selector = card.querySelector("select");
     selector.value = connection;
     selector.dispatchEvent(new Event("input"));
@@ -47,11 +48,9 @@ function refusedNote(space, connector, row) {
 }
 
 function failedNote(space, connector, stream, run) {
-    const { name, every_minutes: minutes, enabled, next_run: next } = stream;
-    const runNow = minutes && button("Run now", () => switchSchedule(space, connector, stream, true));
-    const mend = ask(space, "Ask Claude to mend it",
-        `the stream "${name}" of the connector "${connector.name}" fails: ${run.why}\nFind out why ` +
-        "(connector_run_list, connector_get), mend it, then test it and do a dry run before any real run.");
+    const { name, every_minutes: minutes, enabled, tried, next_run: next } = stream;
+    const runNow = minutes && tried && button("Run now", () => switchSchedule(space, connector, stream, true));
+    const mend = ask(space, "Ask Claude to mend it", mendRequest(connector, stream, run));
     const title = run.unanswered ? `${name}: the service did not answer` : `${name}: ${run.why}`;
     return troubleNote(title,
         [run.unanswered && muted(run.why), sinceLine([run]), enabled && muted(`It runs again at ${localTime(next)}.`)],
@@ -59,7 +58,7 @@ function failedNote(space, connector, stream, run) {
 }
 
 export function troubleNotes(space, connector) {
-    const refused = connector.connections.filter(({ state }) => state === "refused" || state === "outdated");
+    const refused = refusedConnections(connector);
     const isRefused = (run) => refused.some(({ connection }) => connection === run.connection);
     return [
         refused.map((row) => refusedNote(space, connector, row)),

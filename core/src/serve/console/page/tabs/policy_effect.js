@@ -1,9 +1,9 @@
 // What a policy does, in words: whom it binds, and which tables and columns vanish, are masked or stay open.
 
 import { el, fewOf } from "@tavro/ui/dom.js";
-import { counted } from "@tavro/ui/text.js";
+import { counted, someOf } from "@tavro/ui/text.js";
 
-import { captioned, muted, strong } from "../elements.js";
+import { captioned, muted, note, strong } from "../elements.js";
 
 function maskLine({ column, mask, example, shown }) {
     const left = shown ? `“${example}” reads “${shown}”` : "nothing of it is left";
@@ -32,10 +32,21 @@ function peopleLine({ kind, principal }, { people }) {
 const tablesLine = (names, says) =>
     names.length > 0 && muted(`${says} ${counted(names.length, "other table")}: `, fewOf(names));
 
+// What the approval of a request to retire a policy does.
+export function endingNote({ kind, principal, effect }) {
+    const { people, bound_alone: alone } = effect ?? {};
+    return note([
+        "This request ends the policy.",
+        kind !== "team" && `Whoever comes through ${principal} will see all data that their rights and teams allow.`,
+        alone?.length > 0 && `No policy will bind ${someOf(alone)}: they will see all data that their rights allow.`,
+        people?.length > alone?.length && "Whoever is bound by other teams' policies too will see only what those show.",
+    ].filter(Boolean).join(" "), "warn");
+}
+
 export function effectPart(review) {
-    const { effect, kind } = review;
+    const { effect, kind, status } = review;
     if (!effect) return muted("This rule does not fit the server any more, so it shows nothing.");
-    return captioned("What it does:", el("div", { class: "stack" },
+    return captioned(status === "retired" ? "What it did:" : "What it does:", el("div", { class: "stack" },
         peopleLine(review, effect),
         effect.tables.length > 0 && el("ul", { class: "plain" }, effect.tables.map(tableItem)),
         tablesLine(effect.hidden_tables, kind === "team" ? "It does not show" : "It hides"),

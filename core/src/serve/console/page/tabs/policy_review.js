@@ -10,7 +10,7 @@ import { hasGoneOn } from "../carry_over.js";
 import { button } from "../controls.js";
 import { badge, captioned, card, codeBlock, columns, folded, inline, jsonText, muted, note, part } from "../elements.js";
 import { toastFailure } from "../failure.js";
-import { changesPart, effectPart } from "./policy_effect.js";
+import { changesPart, effectPart, endingNote } from "./policy_effect.js";
 
 // The key under which a space's memory holds the { policy, version } of the open review. After a decision, the card
 // says so with `decided`, one of OUTCOMES. A retired policy cannot be read again: `retired` keeps what was shown.
@@ -66,7 +66,9 @@ function decisionRow(space, review, decided) {
 function reviewCard(space, review, decided) {
     const { policy, version, kind, principal, status } = review;
     const title = `${policy} · version ${version} · ${kind} "${principal ?? ""}" · ${status}`;
+    const isEnding = review.awaiting === "retire" && review.awaiting_version === version && status === "active";
     return card({ title, name: "review" },
+        isEnding && endingNote(review),
         captioned("The rule, in plain words:", el("p", { class: "rule", text: review.text })),
         effectPart(review),
         changesPart(review),

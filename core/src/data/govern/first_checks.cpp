@@ -17,11 +17,19 @@ bool owes_checks(Store& store) {
     return store_reader(store)->count("SELECT EXISTS(SELECT 1 FROM _tavro_policy_versions WHERE checking=1)") != 0;
 }
 
+// The digests of the tables that the version shows; none when its rules no longer parse.
+TableDigests digests_of(const PolicyVersion& version, const ScriptMasks& scripts, const Schema& schema) {
+    const auto [spec, errors] = parse_policy_spec(version.principal.kind, version.spec_json(), scripts);
+    if (!errors.empty()) return {};
+    return table_digests(spec, compile_row_scopes(spec, version.principal.name, schema.tables), schema);
+}
+
+// A table that has changed while it was tried is not proved as it is.
 void keep_passed(Store& store, const PolicyVersion& version, const std::string& table, const std::string& digest) {
     with_writer(store, "system", [&](db::Connection& db) {
-        db.run(
-            "UPDATE _tavro_policy_versions SET passed=json_patch(coalesce(passed,'{}'), ?) WHERE name=? AND version=?",
-            Json{{table, digest}}, version.policy, version.number);
+        const auto digests = digests_of(version, script_masks(store), read_schema(db));
+        const auto now = digests.find(table);
+        if (now != digests.end() && now->second == digest) patch_passed(db, version, {{table, digest}});
     });
 }
 
@@ -56,10 +64,7 @@ void owe_first_checks(db::Connection& db, const ScriptMasks& scripts) {
     const auto [policies, schema] = policies_in_force(db);
     for (const auto& policy : policies) {
         const auto& version = policy.version;
-        const auto [spec, errors] = parse_policy_spec(version.principal.kind, version.spec_json(), scripts);
-        if (!errors.empty()) continue;
-        const auto scopes = compile_row_scopes(spec, version.principal.name, schema.tables);
-        const auto digests = table_digests(spec, scopes, schema);
+        const auto digests = digests_of(version, scripts, schema);
         const auto changed = changed_tables(digests, policy.passed);
         if (changed.empty()) continue;
         auto still_passed = digests;

@@ -66,6 +66,11 @@ PoliciesInForce policies_in_force(Store& store) {
     return policies_in_force(*db);
 }
 
+void patch_passed(db::Connection& db, const PolicyVersion& version, const Json& tables) {
+    db.run("UPDATE _tavro_policy_versions SET passed=json_patch(coalesce(passed,'{}'), ?) WHERE name=? AND version=?",
+           tables, version.policy, version.number);
+}
+
 PolicyCheck::PolicyCheck(Store& store, const ActivePolicy& policy, const Schema& schema)
     : store_(store),
       policy_(policy),
@@ -104,8 +109,13 @@ void PolicyCheck::try_changed_tables(const std::stop_token& stop, const Keep& ke
 }
 
 void PolicyCheck::record(db::Connection& db) const {
-    if (!tried_) return;
     const auto& version = policy_.version;
+    if (!tried_) {
+        // Its first check goes on, and tries again what it had proved before the table changed.
+        Json stale = Json::object();
+        for (const auto& table : changed_tables(digests_, policy_.passed)) stale[table] = nullptr;
+        return patch_passed(db, version, stale);
+    }
     if (policy_.in_first_check)
         db.run("UPDATE _tavro_policy_versions SET checking=0 WHERE name=? AND version=?", version.policy,
                version.number);

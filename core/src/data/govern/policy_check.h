@@ -36,6 +36,9 @@ struct PoliciesInForce {
 PoliciesInForce policies_in_force(db::Connection& db);
 PoliciesInForce policies_in_force(Store& store);
 
+// Adds tables to those that the version has been proved for, each with its digest, or takes them away with null.
+void patch_passed(db::Connection& db, const PolicyVersion& version, const Json& tables);
+
 // One reason for a review task.
 struct Finding {
     std::string policy, table, reason;

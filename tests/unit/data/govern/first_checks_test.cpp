@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include "catalog/visible.h"
 #include "defs/visible_definitions.h"
 #include "govern/recheck.h"
+#include "govern/teams.h"
 #include "guard/agent_write.h"
 #include "guard/read.h"
 #include "policy/history.h"
@@ -122,6 +124,35 @@ TEST_F(FirstChecksOfAnUpgrade, AChangeOfTheTablesNeitherWaitsNorGoesUnchecked) {
     EXPECT_THAT(earlier.rows("SELECT reason FROM _tavro_tasks"), HasSubstr("the column 'people.bonus' appeared"));
     open();
     EXPECT_EQ(owed(), "");
+}
+
+// A table is proved as it was when it was tried.
+TEST_F(FirstChecksOfAnUpgrade, CloseATableThatChangesAfterItsTrialOrWithinIt) {
+    const auto change = [this](const char* sql) {
+        with_writer(*opened, "system", [&](db::Connection& db) { db.batch(sql); });
+    };
+    stops_early = true;
+    open();
+    meanwhile = [&] { change("ALTER TABLE orders ADD COLUMN within"); };
+    check();
+    EXPECT_EQ(passed(), "people");
+    EXPECT_THAT(read("SELECT * FROM orders"), HasSubstr("being checked"));
+    EXPECT_EQ(read("SELECT * FROM people"), "");
+    change("ALTER TABLE people ADD COLUMN after");
+    EXPECT_THAT(read("SELECT * FROM people"), HasSubstr("being checked"));
+    stops_early = false;
+    server_stop = {};
+    check();
+    EXPECT_EQ(read("SELECT * FROM people"), "");
+}
+
+// Neither waits for the policies, nor does what a person without one asks about others.
+TEST_F(FirstChecksOfAnUpgrade, ConcernNoOtherQuestion) {
+    const Caller member(open(), ana);
+    EXPECT_THAT(error_of([&] { visible_columns(*store_reader(*opened), member.sight(), "badges"); }),
+                HasSubstr("unknown. Tables in this space: orders, people."));
+    const auto preview = team_preview(Caller::administrator(*opened), "Sales", {{"new@example.com", true}});
+    EXPECT_EQ(preview["sights"][0]["sees"], parse_json(R"(["orders","people"])").value());
 }
 
 TEST_F(FirstChecksOfAnUpgrade, ConcernNoVersionThatAPersonApprovesMeanwhile) {

@@ -88,18 +88,18 @@ void PolicyCheck::compare_rules() {
     digests_ = table_digests(parsed_.spec, scopes_, schema_);
 }
 
-void PolicyCheck::try_changed_tables(const std::stop_token& stop, const Keep& keep) {
+void PolicyCheck::try_changed_tables(const Trial& trial) {
     const auto changed = changed_tables(digests_, policy_.passed);
     tried_ = finished_ = true;
     if (changed.empty()) return;
     try {
         check_views();
         for (const auto& table : changed) {
-            if (state_ == PolicyState::closed || stop.stop_requested()) return;
-            if (!try_table(table)) {
+            if (state_ == PolicyState::closed || trial.stop.stop_requested()) return;
+            if (!try_table(table, trial.time)) {
                 finished_ = state_ == PolicyState::closed;
-            } else if (keep) {
-                keep(table, digests_.at(table));
+            } else if (trial.keep) {
+                trial.keep(table, digests_.at(table));
             }
         }
     } catch (const std::exception& error) {
@@ -186,8 +186,8 @@ void PolicyCheck::check_views() {
     }
 }
 
-bool PolicyCheck::try_table(const std::string& table) {
-    switch (leak_verdict(store_, policy_.version, parsed_.spec, {table})) {
+bool PolicyCheck::try_table(const std::string& table, std::chrono::milliseconds time) {
+    switch (leak_verdict(store_, policy_.version, parsed_.spec, {table}, time)) {
         case LeakVerdict::sound:
             return true;
         case LeakVerdict::leaks:
@@ -195,7 +195,7 @@ bool PolicyCheck::try_table(const std::string& table) {
             return false;
         case LeakVerdict::beyond_limits:
             // It would take as long at every start. An open table stays open, and a leak is not disproved.
-            return policy_.state != PolicyState::closed;
+            return time >= db::kQueryTime && policy_.state != PolicyState::closed;
         case LeakVerdict::interrupted:
             return false;
     }

@@ -164,12 +164,17 @@ TEST_F(FirstChecksOfAnUpgrade, ConcernNoVersionThatAPersonApprovesMeanwhile) {
 }
 
 // Its rule makes a value that is too large, at every start again.
-TEST_F(FirstChecksOfAnUpgrade, TryATableOnceThatIsBeyondTheLimits) {
+TEST_F(FirstChecksOfAnUpgrade, TryATableOnceAndLastThatIsBeyondTheLimits) {
     earlier.activate("sales", "Sales",
                      R"({"tables": {"orders": {"rows": "length(note || note) > 0", "columns": {"id": "allow"}}}})");
     earlier.execute("UPDATE orders SET note=hex(zeroblob(9000000)) WHERE id=10");
     forget_checks();
+    stops_early = true;
     open();
+    check();
+    EXPECT_EQ(passed(), "badges") << "nobody waits for the slow tables of others";
+    stops_early = false;
+    server_stop = {};
     check();
     EXPECT_EQ(passed(), "badges orders");
     EXPECT_THAT(read("SELECT * FROM orders"), HasSubstr("larger than 32 MB")) << "the table is open";

@@ -7,12 +7,15 @@ from sqlcipher3 import dbapi2
 
 WORKSPACE = "default"
 
+# Two tables may have rows of the same key.
+ROW = "table_name || ' ' || row_key"
+
 # An entry goes as a whole when one of these columns holds a text.
 ENTRIES = {
-    "_tavro_history": ["row_key", "old", "new"],
+    "_tavro_history": [ROW, "old", "new"],
     "_tavro_check_results": ["sample"],
     "_tavro_metric_points": ["params", "result"],
-    "_tavro_outbox": ["row_key", "payload", "error"],
+    "_tavro_outbox": [ROW, "payload", "error"],
     "_tavro_versions": ["source_id"],
     "_tavro_passages": ["row_key", "speaker"],
     "_tavro_meaning_dirty": ["row_key"],
@@ -30,13 +33,21 @@ TEXTS = {
     "_tavro_connector_schedule": ["last_status"],
 }
 
-wanted = re.compile("|".join(map(re.escape, sys.argv[1:])), re.IGNORECASE)
+AUDITED = 200  # characters of each statement, the last of which may be the beginning of a text
+
+texts = sys.argv[1:]
+wanted = re.compile("|".join(map(re.escape, texts)), re.IGNORECASE)
+
+
+def is_cut_in_text(value):
+    beginnings = tuple(text[:length].lower() for text in texts for length in range(3, len(text)))
+    return len(value) == AUDITED and value.lower().endswith(beginnings)
 
 
 def holds(value):
     if isinstance(value, bytes):  # an uploaded file, which may have two bytes for each letter
         value = value.replace(b"\0", b"").decode(errors="replace")
-    return isinstance(value, str) and wanted.search(value) is not None
+    return isinstance(value, str) and (wanted.search(value) is not None or is_cut_in_text(value))
 
 
 home = pathlib.Path.home()

@@ -30,7 +30,12 @@ TEST(Erasing, LeavesNothingOfThePersonInTheWarehouse) {
     Agent agent(server, "bo@x.example");
     agent.call("table_define", {{"name", "customers"}, {"columns", {{{"name", "mail"}, {"type", "text"}}}}});
     const auto execute = [&](const std::string& sql) { agent.call("sql_execute", {{"sql", sql}}); };
+    agent.call("table_define", {{"name", "orders"}, {"columns", {{{"name", "mail"}, {"type", "text"}}}}});
     execute("INSERT INTO customers(mail) VALUES('Ana@Example.com')");
+    execute("INSERT INTO orders(mail) VALUES('bo@example.com')");
+    execute("UPDATE customers SET mail=NULL");
+    execute("UPDATE customers SET mail='a nickname'");
+    execute("UPDATE customers SET mail='Ana@Example.com'");
     agent.call("sql_query", {{"sql", "SELECT * FROM customers WHERE mail='ana@example.com'"}});
     agent.call("feedback_send", {{"message", "no way to merge ANA@example.com with her old row"}});
     execute("DELETE FROM customers WHERE mail='Ana@Example.com'");
@@ -44,15 +49,20 @@ TEST(Erasing, LeavesNothingOfThePersonInTheWarehouse) {
     write_file(home.path() / ".config/tavro/master.key", kMasterKey);
     write_file(home.path() / "sqlcipher3/dbapi2.py", kPlainPackage);
     decrypt(server.folder(), warehouse);
+    // Earlier releases recorded the first 200 characters of a statement, whatever text they cut.
+    db::Connection::writer(warehouse).run("INSERT INTO _tavro_audit(tool, summary) VALUES('sql_execute', ?)",
+                                          std::string(191, '-') + "ana@examp");
     const auto all_text = [&] { return lower(clean_utf8(read_file(warehouse))); };
     ASSERT_THAT(all_text(), HasSubstr("ana@example.com"));
 
-    Child script({.arguments = {"python3", source_file("docs/erase.py"), "ana@example.com"},
+    Child script({.arguments = {"python3", source_file("docs/erase.py"), "ana@example.com", "customers [1]"},
                   .environment = Environment{{"HOME", home.path()}, {"PYTHONPATH", home.path()}},
                   .pipe_output = true});
     EXPECT_THAT(script.exchange(""), Not(HasSubstr("STILL")));
     EXPECT_EQ(script.wait(), 0);
-    EXPECT_EQ(all_text().find("ana@example.com"), std::string::npos);
+    EXPECT_EQ(all_text().find("ana@"), std::string::npos);
+    EXPECT_EQ(db::Connection::reader(warehouse).texts("SELECT table_name || row_key FROM _tavro_history"),
+              std::vector<std::string>{"orders[1]"});
 }
 
 }  // namespace

@@ -145,6 +145,7 @@ void copy_catalogue(db::Connection& db, const ConnectorImportSteps& steps) {
     for (const auto& connector : file_connectors(db)) steps.store_connector(db, connector);
     for (const auto& table : kAfterConnectors) transfer_copy_table(db, table);
     copy_metrics(db);
+    free_tables_without_recipe(db);
     skip_imported_run_ids(db);
     // One side may have a table that the other has purged.
     db.run("DELETE FROM main._tavro_purged WHERE table_name IN (SELECT name FROM main._tavro_tables)");

@@ -17,6 +17,8 @@ namespace fs = std::filesystem;
 constexpr std::string_view kFolderLabel = "tavro/workspace/1";
 constexpr std::string_view kSingleFileLabel = "ws/";
 
+constexpr std::string_view kSingleFile = ".db";
+
 // An earlier release kept the default workspace without a name where the setting was an empty text.
 constexpr const char *kDefault = "default", *kNameless = "";
 
@@ -28,7 +30,7 @@ fs::path file_in_folder(const fs::path& data_dir, const std::string& workspace) 
 }
 
 fs::path single_file(const fs::path& data_dir, const std::string& workspace) {
-    return data_dir / "ws" / (workspace + ".db");
+    return data_dir / "ws" / std::string(workspace).append(kSingleFile);
 }
 
 // Only a file that is certainly missing counts as missing, because another one would be made in its place. A link
@@ -94,8 +96,8 @@ std::vector<std::string> names_in(const fs::path& data_dir, const std::optional<
             names.push_back(path.filename().string());
         } else if (nameless && path == nameless->path) {
             names.emplace_back(kDefault);
-        } else if (path.extension() == ".db") {
-            names.push_back(path.stem().string());
+        } else if (const auto file = path.filename().string(); file.ends_with(kSingleFile)) {
+            names.push_back(file.substr(0, file.size() - kSingleFile.size()));
         }
     }
     if (error) throw Error(fmt::format("data folder: {}", error.message()));

@@ -489,6 +489,7 @@ constexpr Step kSteps[] = {
     {18, add_encoding_of_recipes},
     {19, note_refused_checks},
     {20, add_first_checks},
+    {21, free_tables_without_recipe},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 
@@ -547,6 +548,12 @@ void log_failure(const char* failure, Work&& work) {
 }
 
 }  // namespace
+
+void free_tables_without_recipe(db::Connection& db) {
+    db.run(
+        "UPDATE _tavro_tables SET owner=NULL, sealed_at=NULL WHERE substr(owner,1,7)='import:' "
+        "AND substr(owner,8) NOT IN (SELECT name FROM _tavro_import_recipes)");
+}
 
 void copy_metrics(db::Connection& db) {
     // An INSERT takes the file's write lock even when it adds no row.

@@ -12,4 +12,8 @@ void update_schema(db::Connection& db);
 // yet.
 void copy_metrics(db::Connection& db);
 
+// Lets everybody write the tables that only a recipe may load which does not exist: an earlier release imported tables
+// without their recipes.
+void free_tables_without_recipe(db::Connection& db);
+
 }  // namespace tavro

@@ -146,9 +146,12 @@ TEST_F(Import, ATableComesWithItsRecipe) {
     define_table(target, "bills", "note");
     import_recipe_save({target, full_person()}, "bank", {{"table", "bills"}});
     import_recipe_save({source, full_person()}, "bank", {{"table", "costs"}});
+    // An earlier release had brought this one without its recipe.
+    define_table(source, "fuel", "note");
+    source.execute("UPDATE _tavro_tables SET owner='import:station', sealed_at='2026' WHERE name='fuel'");
     move();
     EXPECT_EQ(target.rows("SELECT name, owner, sealed_at IS NULL FROM _tavro_tables ORDER BY name"),
-              "bills,null,1 costs,import:bank,0");
+              "bills,null,1 costs,import:bank,0 fuel,null,1");
     EXPECT_EQ(import_recipe_get({target, full_person()}, "bank")["spec"]["table"], "costs");
 }
 

@@ -35,5 +35,22 @@ INSERT INTO items(id, name, at, _source_id, _source_created_at, _loaded_at) VALU
               "9007199254740992,other,1 9007199254740993,new,0");
 }
 
+TEST_F(RoundedIds, AreCompletedTogetherWithTheHistoryAndTheChangeThatWaits) {
+    serve(R"([[{"id":1234567890123456789,"name":"old","size":7}]])");
+    prepare(kPages);
+    execute(R"sql(
+INSERT INTO items(id, name, size, _source_id, _sync_state, _loaded_at) VALUES
+    ('1234567890123456800', 'mine', 5, '1234567890123456800', 'pending_update', '2026-01-01');
+INSERT INTO _tavro_outbox(table_name, connector, stream, connection, op, row_key, payload, idempotency_key) VALUES
+    ('items', 'crm', 'items', 'default', 'update', '["1234567890123456800","default"]',
+     '{"changes":{"name":{"old":"old","new":"mine"}},"provider_id":"1234567890123456800"}', 'k'))sql");
+    run();
+    EXPECT_EQ(rows("SELECT _source_id, name, size, _sync_state FROM items"),
+              "1234567890123456789,mine,7,pending_update");
+    EXPECT_EQ(rows("SELECT DISTINCT row_key->>0 FROM _tavro_history"), "1234567890123456789");
+    EXPECT_EQ(rows("SELECT row_key->>0, payload->>'provider_id' FROM _tavro_outbox"),
+              "1234567890123456789,1234567890123456789");
+}
+
 }  // namespace
 }  // namespace tavro::test

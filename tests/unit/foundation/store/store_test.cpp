@@ -65,6 +65,12 @@ TEST(Store, AMistypedKeyIsRefusedAndCreatesNothing) {
         EXPECT_EQ(files_in(folder.path()), files) << wrong;
     }
     Store(folder.path(), "a new one", key);
+
+    // An earlier release kept the default workspace so where its name was set to an empty text.
+    TempFolder nameless;
+    { Store(nameless.path(), "", std::string(40, 'x')); }
+    EXPECT_EQ(error_of([&] { Store(nameless.path(), "default", std::string(40, 'y')); }),
+              "the space does not open: wrong master key, or altered file");
 }
 
 // As an earlier release wrote them, which took every name. The key of a file is derived from its workspace's name.

@@ -31,7 +31,7 @@ StreamsByTable listed_tables(db::Connection& db, const Sight& sight, const Outbo
     StreamsByTable streams;
     for (auto& stream : all_streams(db)) {
         const auto table = stream.target_table;
-        if (sight.sees(table) && filter.table.value_or(table) == table) streams.emplace(table, std::move(stream));
+        if (filter.table.value_or(table) == table && sight.sees(table)) streams.emplace(table, std::move(stream));
     }
     // Nothing tells any more what a removed stream held, so nothing may be kept from whoever reads of its changes.
     if (!sight.sees_everything()) return streams;

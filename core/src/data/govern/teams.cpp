@@ -129,7 +129,8 @@ class TablesOfTeams {
         const auto effective = effective_policy(store_, *db_, policies);
         place->second.policies = effective.labels;
         for (const auto& [table, columns] : user_tables(*db_))
-            if (!effective.applies() || effective.shows_table(table)) place->second.tables.insert(table);
+            if (!effective.applies() || effective.being_checked(table) || effective.shows_table(table))
+                place->second.tables.insert(table);
         return place->second;
     }
 

@@ -24,6 +24,7 @@ std::string compressed(std::string_view text, Wrapping wrapping) {
     stream.avail_out = static_cast<uInt>(result.size());
     deflate(&stream, Z_FINISH);
     result.resize(stream.total_out);
+    result.shrink_to_fit();
     deflateEnd(&stream);
     return result;
 }

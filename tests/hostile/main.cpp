@@ -202,22 +202,23 @@ class RemoteServer : public Attack {
 
 // One person calls a service that never answers, 700 times at once, and begins anew when they have given up.
 void wait_in_crowds(Target& target) {
-    const Peer silent(Reply::silence());
     Agent ana(target.server, "ana@example.com");
-    define_connector(ana, "silent", connector_spec(silent.url()));
     const std::string body = R"({"id":1,"method":"tools/call","params":{"name":"connector_call","arguments":)"
                              R"({"connector":"silent","path":"/items"}}})";
     const auto request = fmt::format(
         "POST /mcp HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer {}\r\nX-Tavro-Person: ana@example.com\r\n"
         "Content-Length: {}\r\n\r\n{}",
         kServiceToken, body.size(), body);
-    do {
+    while (!target.over.raised()) {
+        const Peer silent(Reply::silence());
+        define_connector(ana, "silent", connector_spec(silent.url()));
         std::vector<RawSocket> callers;
         callers.reserve(kSilentCalls);
         for (std::size_t i = 0; i < kSilentCalls && !target.over.raised(); ++i)
             callers.emplace_back(target.server.port()).send(request);
         if (silent.wait_for_requests(1).empty()) target.report("no call reached the silent service");
-    } while (sleep_for(target.over.token(), seconds(30)));
+        static_cast<void>(sleep_for(target.over.token(), seconds(30)));
+    }
 }
 
 template <class Work>

@@ -1,5 +1,7 @@
 #include "base/blocking_pool.h"
 
+#include <algorithm>
+
 #include "base/error.h"
 
 namespace tavro {
@@ -10,12 +12,29 @@ constexpr auto kIdleTime = std::chrono::seconds(10);
 
 BlockingPool::~BlockingPool() { stop(); }
 
-bool BlockingPool::post(std::function<void()> job) {
+bool BlockingPool::post(std::function<void()> job, const PoolShares& shares) {
     std::lock_guard lock(mutex_);
     if (stopping_) return false;
-    waiting_.push_back(std::move(job));
-    // An idle thread counts for one waiting job only: two jobs may arrive before it wakes.
-    if (idle_ >= waiting_.size() || threads_.size() >= limit_) {
+    Job posted{std::move(job), shares, Clock::now()};
+    if (has_room(shares)) return start(std::move(posted));
+    lines_[shares].push_back(std::move(posted));
+    return true;
+}
+
+bool BlockingPool::has_room(const PoolShares& shares) const {
+    const auto free = limit_ - started_;
+    return free > 0 && std::ranges::all_of(shares, [&](const PoolShare& share) {
+               const auto standing = standings_.find(share.name);
+               return standing == standings_.end() || standing->second.jobs * share.weight < free;
+           });
+}
+
+bool BlockingPool::start(Job job) {
+    ++started_;
+    for (const auto& share : job.shares) ++standings_[share.name].jobs;
+    starting_.push_back(std::move(job));
+    // An idle thread counts for one job only: two jobs may start before it wakes.
+    if (idle_ >= starting_.size() || threads_.size() >= limit_) {
         wake_.notify_one();
         return true;
     }
@@ -26,29 +45,54 @@ bool BlockingPool::post(std::function<void()> job) {
         threads_.erase(thread);
         // The system gives no more threads: a running one takes the job when it is free.
         if (threads_.empty()) {
-            waiting_.pop_back();
+            const auto refused = std::move(starting_.back());
+            starting_.pop_back();
+            leave(refused.shares);
             return false;
         }
     }
     return true;
 }
 
+void BlockingPool::leave(const PoolShares& shares) {
+    --started_;
+    for (const auto& share : shares) {
+        const auto standing = standings_.find(share.name);
+        if (--standing->second.jobs == 0) standings_.erase(standing);
+    }
+}
+
+// The one whose first job has waited longest, of those that may start. Null when there is none.
+BlockingPool::Line* BlockingPool::next_line() {
+    Line* next = nullptr;
+    for (auto& [shares, line] : lines_)
+        if ((!next || line.front().arrived < next->front().arrived) && has_room(shares)) next = &line;
+    return next;
+}
+
 void BlockingPool::work(Threads::iterator self) {
     std::unique_lock lock(mutex_);
     while (true) {
-        if (waiting_.empty() && !stopping_) {
-            ++idle_;
-            const bool woken = wake_.wait_for(lock, kIdleTime, [&] { return !waiting_.empty() || stopping_; });
-            --idle_;
-            if (!woken) break;
+        ++idle_;
+        while (auto* line = next_line()) {
+            auto job = std::move(line->front());
+            line->pop_front();
+            if (line->empty()) lines_.erase(job.shares);
+            start(std::move(job));
         }
-        if (stopping_) break;
-        auto job = std::move(waiting_.front());
-        waiting_.pop_front();
+        const auto is_woken = [&] { return !starting_.empty() || stopping_; };
+        const bool woken = is_woken() || wake_.wait_for(lock, kIdleTime, is_woken);
+        --idle_;
+        if (!woken || stopping_) break;
+        auto job = std::move(starting_.front());
+        starting_.pop_front();
+        const auto now = Clock::now();
+        for (const auto& share : job.shares) standings_[share.name].last_begun = now;
         lock.unlock();
-        job();
-        job = nullptr;
+        job.run();
+        job.run = nullptr;
         lock.lock();
+        leave(job.shares);
     }
     Thread ended_before = std::exchange(last_ended_, std::move(*self));
     threads_.erase(self);
@@ -57,10 +101,24 @@ void BlockingPool::work(Threads::iterator self) {
     ended_before.join();
 }
 
+bool BlockingPool::is_stuck(std::string_view share, Clock::duration patience) const {
+    const std::lock_guard lock(mutex_);
+    const auto limit = Clock::now() - patience;
+    const auto standing = standings_.find(share);
+    if (standing != standings_.end() && standing->second.last_begun > limit) return false;
+    const auto has_waited = [&](const Job& job) {
+        return job.arrived < limit && std::ranges::count(job.shares, share, &PoolShare::name) > 0;
+    };
+    // The jobs of one line have the same shares, and came in its order.
+    return std::ranges::any_of(starting_, has_waited) ||
+           std::ranges::any_of(lines_, [&](const auto& line) { return has_waited(line.second.front()); });
+}
+
 void BlockingPool::stop() {
     std::unique_lock lock(mutex_);
     stopping_ = true;
-    waiting_.clear();
+    starting_.clear();
+    lines_.clear();
     wake_.notify_all();
     ended_.wait(lock, [&] { return threads_.empty(); });
     last_ended_.join();

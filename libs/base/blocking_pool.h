@@ -1,19 +1,35 @@
 #pragma once
 
 #include <chrono>
+#include <compare>
 #include <condition_variable>
 #include <cstddef>
 #include <deque>
 #include <functional>
 #include <list>
+#include <map>
 #include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
 
 #include "base/thread.h"
 
 namespace tavro {
 
+// What a job counts towards, such as the person who asked for it. While `weight` times as many jobs of a share run as
+// threads are free, its next one waits without a thread. Alone, a share of weight 1 gets half of the pool, one of 2 a
+// third, and whoever comes new finds a thread.
+struct PoolShare {
+    std::string name;
+    std::size_t weight = 1;  // 0: as many as there are
+    auto operator<=>(const PoolShare&) const = default;
+};
+using PoolShares = std::vector<PoolShare>;
+
 // Runs work that waits: SQL, scripts, providers, people. It grows, because jobs wait for other jobs and a fixed pool
-// would lock up: a job starts at once while fewer than `limit` run. Idle threads end after 10 seconds.
+// would lock up: a job starts at once while fewer than `limit` run and each of its shares has room. Idle threads end
+// after 10 seconds.
 class BlockingPool {
   public:
     explicit BlockingPool(std::size_t limit = 512) : limit_(limit) {}
@@ -23,21 +39,45 @@ class BlockingPool {
     BlockingPool& operator=(const BlockingPool&) = delete;
 
     // The job must not throw. False when the pool is stopping: the job then never runs.
-    bool post(std::function<void()> job);
+    bool post(std::function<void()> job, const PoolShares& shares = {});
+
+    // Whether jobs of the share have waited for so long, and none of them has begun meanwhile.
+    bool is_stuck(std::string_view share, std::chrono::steady_clock::duration patience) const;
 
     // As the destructor: running jobs end, waiting ones are dropped, new ones are refused. Afterwards no thread is
     // left, so none frees its thread-local values while the process exits.
     void stop();
 
   private:
+    using Clock = std::chrono::steady_clock;
     using Threads = std::list<Thread>;
+    struct Job {
+        std::function<void()> run;
+        PoolShares shares;
+        Clock::time_point arrived;
+    };
+    using Line = std::deque<Job>;
+    struct Standing {
+        std::size_t jobs = 0;  // that run, or are about to
+        Clock::time_point last_begun = Clock::time_point::min();
+    };
+
+    // All of these are called under the mutex.
+    bool has_room(const PoolShares& shares) const;
+    bool start(Job job);
+    void leave(const PoolShares& shares);
+    Line* next_line();
+
     void work(Threads::iterator self);
 
     const std::size_t limit_;
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
     std::condition_variable wake_;
     std::condition_variable ended_;
-    std::deque<std::function<void()>> waiting_;
+    Line starting_;                                           // for the next thread that is free
+    std::map<PoolShares, Line> lines_;                        // whose shares have no room; none is empty
+    std::map<std::string, Standing, std::less<>> standings_;  // of the shares that have jobs
+    std::size_t started_ = 0;
     Threads threads_;
     // A thread cannot join itself: each one that ends joins the one that ended before it, and `stop` joins the last.
     Thread last_ended_;

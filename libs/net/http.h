@@ -18,6 +18,7 @@ class TemporaryFile;
 
 namespace tavro::net {
 
+struct Later;
 struct Upgrade;
 
 // In the order of the message; names compare without case.
@@ -65,6 +66,8 @@ struct Response {
     std::function<std::optional<std::string>()> next_piece;
     // Set by `accept_websocket`: the connection goes on as a WebSocket.
     std::shared_ptr<const Upgrade> upgrade;
+    // Takes the place of this whole response (`net/server.h`).
+    std::shared_ptr<const Later> later;
 };
 
 inline bool is_success(const Response& answer) { return answer.status / 100 == 2; }

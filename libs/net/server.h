@@ -22,6 +22,8 @@ struct Plan {
     std::size_t body_limit = 2 * 1024 * 1024;
     // True for the few handlers that never wait: they run on the event loop. All others run on the blocking pool.
     bool in_place = false;
+    // Of the pool, for all that the request needs there.
+    PoolShares shares = {};
     std::function<Response(const Request&)> handle;
 
     // For a decision that may wait, as one that needs the database does. Runs on the pool before the body is read. When
@@ -36,6 +38,15 @@ struct Plan {
     // Answers in place of `handle` when the budget is used up or the file cannot be written. Without it: 503.
     std::function<Response(const Request& head, const std::string& reason)> body_not_kept;
 };
+
+// The answer of a request that counts towards other shares than its plan says, which only its handler can tell.
+struct Later {
+    PoolShares shares;
+    // Runs on the pool, once, and gives no later one.
+    std::function<Response()> answer;
+};
+// For whoever waits for the answer where they are.
+inline Response whole(Response response) { return response.later ? response.later->answer() : std::move(response); }
 
 // An HTTP/1.1 server. Its event-loop threads carry the sockets only. A body over the plan's limit is answered 413, a
 // head over its limit or with more than 128 headers 431, a malformed message 400, each with the end of the connection;

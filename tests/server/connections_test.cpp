@@ -130,15 +130,17 @@ TEST_F(Connections, ChangeUnderTheNameOfThePersonWhoActs) {
         {"POST", "/admin/connections", R"({"action":"delete","connection":"work"})", "connection_removed"},
         {"PUT", "/admin/teams/Sales", "{}", "team_set"},
     };
+    const auto activity = [&] { return json(server.send("GET", "/admin/overview", kAdminToken).body)["audit"]; };
     for (const auto& [method, path, body, audited] : cases) {
         const auto answer = server.send(method, path, kServiceToken, json_text(changed({{"connector", "crm"}}, body)),
                                         {{"x-tavro-workspace", "default"}, {"x-tavro-person", "bob@example.com"}});
         ASSERT_EQ(answer.status, 200) << answer.body;
-        // The newest entry is that of the route.
-        const Json change = json(server.send("GET", "/admin/overview", kAdminToken).body)["audit"][1];
+        const Json change = activity()[0];
         EXPECT_EQ(change["tool"], audited);
         EXPECT_EQ(change["actor"], "bob@example.com") << audited;
     }
+    EXPECT_THAT(json_text(activity()), Not(HasSubstr(R"("actor":"bob@example.com","tool":"console_)")))
+        << "a change shows twice";
 }
 
 TEST_F(Connections, KeepTheirSecretsOnlyForTheSameHosts) {

@@ -38,7 +38,7 @@ struct RemoteServers : testing::Test {
 
 TEST_F(RemoteServers, ASignInGoesTheWholeWayThroughTheVendor) {
     remote.require_sign_in();
-    remote.metadata_changes["client_id_metadata_document_supported"] = true;
+    remote.metadata_changes = {{"client_id_metadata_document_supported", true}, {"registration_endpoint", nullptr}};
     EXPECT_EQ(json_text(post("oauth/start")), R"({"error":"Sign in to Tavro first.","needs_setup":false})");
     sign_in(server);
 
@@ -115,8 +115,7 @@ TEST_F(RemoteServers, AWorkspaceHasItsOwnAndCanRemoveThoseFromBefore) {
     const auto states = [&](const std::string& workspace) {
         std::string text;
         const Json answer = get("/local/mcp/connections?workspace=" + workspace);
-        for (const auto& entry : answer["connections"])
-            text += text_or_empty(entry["state"]) + " ";
+        for (const auto& entry : answer["connections"]) text += text_or_empty(entry["state"]) + " ";
         return text;
     };
     const Json north = {{"workspace", "north"}};

@@ -118,7 +118,7 @@ TEST_F(SignIns, WhatPassesIsTriedAgainAndARefusalIsNot) {
                      {Reply::drop(), "login request failed: ", 3}});
     define_oauth2("client_credentials");
     expect_failures("/token", client,
-                    {{Reply::status(400), "HTTP 400 from the token endpoint: the credentials or the", 1},
+                    {{Reply::status(400), "HTTP 400 from the token endpoint: the credentials or the", 2},
                      {Reply::text("<html>"), "the token response is not JSON\"", 1},
                      {Reply::status(404), "if it stays so, correct auth.token_url\"", 1},
                      {Reply::text("[]"), "no access_token in the token response", 1},
@@ -222,6 +222,8 @@ TEST_F(SignIns, AClientProvesItselfWhereItsProviderLooks) {
     const std::tuple<std::function<bool(const KeptRequest&)>, Reply, std::size_t> cases[] = {
         {in_header, Reply::status(401), 2},
         {in_body, Reply::json({{"error", "invalid_client"}}, 400), 2},
+        {in_header, Reply::status(403), 2},
+        {in_body, Reply::text("Bad Request", 400), 2},
         {in_header, Reply::json({{"error", "invalid_client"}}, 400), 2}};
     define(oauth2("authorization_code"));
     set_secrets(odd_client);
@@ -275,12 +277,36 @@ TEST_F(SignIns, WithoutARefreshTokenAConnectionLastsAsLongAsItsAccessToken) {
     EXPECT_THAT(json_text(agent.call("workspace_health", Json::object())["problems"]),
                 HasSubstr("the sign-in of connection 'default' of 'crm' ends"));
 
-    provider.on("/token", Reply::json({{"access_token", "for-ever"}}));
-    EXPECT_THAT(callback(start_sign_in()).body, HasSubstr("crm (default) is connected.<"));
-    call();
-    EXPECT_EQ(last_authorization(), "Bearer for-ever");
+    const auto far_end = "e30." + base64url(R"({"exp":9999999999})") + ".c2ln";
+    for (const Json& endless :
+         {Json{{"access_token", "for-ever"}}, Json{{"access_token", far_end}, {"expires_in", 9'999'999'999}}}) {
+        provider.on("/token", Reply::json(endless));
+        EXPECT_THAT(callback(start_sign_in()).body, HasSubstr("crm (default) is connected.<"));
+        drop_access_tokens();
+        call();
+        EXPECT_EQ(last_authorization(), "Bearer " + endless["access_token"].get<std::string>());
+    }
     EXPECT_THAT(json_text(agent.call("workspace_health", Json::object())["problems"]),
                 Not(HasSubstr("the sign-in of")));
+}
+
+TEST_F(SignIns, AnOpenIdProviderGetsANonceAndMustRepeatIt) {
+    const Json changes = {{"authorize_url", provider.url("/authorize?nonce=fixed&tenant=7")},
+                          {"scopes", {"openid", "offline"}}};
+    define(json_text(changed(json(oauth2("authorization_code")), json_text({{"auth", changes}}))));
+    set_secrets(client);
+    for (const bool own : {false, true}) {
+        const auto link = admin("POST", "/admin/oauth/crm/start", Json::object())["authorize_url"].get<std::string>();
+        EXPECT_THAT(link, testing::ContainsRegex("/authorize\\?tenant=7&response_type=code&"));
+        const auto nonce = in_link(link, "nonce");
+        EXPECT_NE(nonce, "");
+        const auto claims = base64url(json_text({{"nonce", own ? nonce : "of-another"}}));
+        provider.on(
+            "/token",
+            Reply::json({{"access_token", "a"}, {"refresh_token", "r"}, {"id_token", "e30." + claims + ".c2ln"}}));
+        EXPECT_THAT(callback(in_link(link, "state")).body,
+                    HasSubstr(own ? "is connected" : "belongs to another sign-in"));
+    }
 }
 
 TEST_F(SignIns, TheSecondAccountIsChosenAndNamed) {

@@ -28,7 +28,7 @@ class Routes {
                                    .body = body};
         const auto plan = router_.plan(request);
         auto refusal = plan.refuse ? plan.refuse(request) : std::nullopt;
-        return refusal ? std::move(*refusal) : plan.handle(request);
+        return refusal ? std::move(*refusal) : whole(plan.handle(request));
     }
 
   private:

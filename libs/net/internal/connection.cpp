@@ -72,7 +72,7 @@ class Exchange {
         const std::function<void()> ask = [&] {
             refused = guarded([&] { return plan_.refuse(request_); }).value_or(status_only(500));
         };
-        co_await service_.loop.on_pool(ask);
+        co_await service_.loop.on_pool(ask, plan_.shares);
         if (refused) co_return Interruption{std::move(refused)};
         co_return std::nullopt;
     }
@@ -120,13 +120,13 @@ class Exchange {
                 failure = error.what();
             }
         };
-        co_await service_.loop.on_pool(write);
+        co_await service_.loop.on_pool(write, plan_.shares);
         co_return failure;
     }
 
     asio::awaitable<void> remove_file() {
         const std::function<void()> remove = [&] { request_.body_file.reset(); };
-        co_await service_.loop.on_pool(remove);
+        co_await service_.loop.on_pool(remove, plan_.shares);
     }
 
     asio::awaitable<Interrupted> not_kept(std::string_view why) {
@@ -155,10 +155,22 @@ class Exchange {
             const auto abandoned = std::make_shared<CancelFlag>();
             request_.abandoned = abandoned->token();
             wire_.watch_end(abandoned);
-            co_await service_.loop.on_pool(run);
+            co_await service_.loop.on_pool(run, plan_.shares);
+            if (response.later) co_await finish(response);
             wire_.stop_watching();
         }
         co_return response;
+    }
+
+    asio::awaitable<void> finish(Response& response) {
+        auto later = std::exchange(response, status_only(503)).later;
+        const auto shares = later->shares;
+        const std::function<void()> run = [&] {
+            response = guarded(later->answer).value_or(status_only(500));
+            // What it holds may be large, so it goes here and not on the event loop.
+            later.reset();
+        };
+        co_await service_.loop.on_pool(run, shares);
     }
 
     static Interruption refusal(RequestParser::Fault fault) { return {answer_to(fault)}; }

@@ -58,12 +58,19 @@ void Loop::spawn(const Strand& strand, asio::awaitable<void> coroutine) {
 }
 
 asio::awaitable<bool> Loop::on_pool(const std::function<void()>& work) {
-    const auto start = [this, &work](auto handler) {
+    static const PoolShares kNone;
+    return on_pool(work, kNone);
+}
+
+asio::awaitable<bool> Loop::on_pool(const std::function<void()>& work, const PoolShares& shares) {
+    const auto start = [this, &work, &shares](auto handler) {
         auto job = std::make_shared<PoolJob<decltype(handler)>>(std::move(handler), context_);
-        pool_.post([job = std::move(job), &work] {
-            work();
-            job->ran = true;
-        });
+        pool_.post(
+            [job = std::move(job), &work] {
+                work();
+                job->ran = true;
+            },
+            shares);
     };
     co_return co_await asio::async_initiate<const asio::use_awaitable_t<>, void(bool)>(start, asio::use_awaitable);
 }

@@ -76,7 +76,8 @@ class Loop {
     static void spawn(const Strand& strand, asio::awaitable<void> coroutine);
 
     // The coroutine sleeps while the work runs on the pool. False when the pool has stopped, so that it never ran. The
-    // work must not throw.
+    // work must not throw. Both arguments must outlive the call.
+    asio::awaitable<bool> on_pool(const std::function<void()>& work, const PoolShares& shares);
     asio::awaitable<bool> on_pool(const std::function<void()>& work);
 
   private:

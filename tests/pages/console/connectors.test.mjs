@@ -145,6 +145,11 @@ consoleTest("write-back is enabled only for the dry run that was read", async ({
     await ui.typeToken("");
     await expectText(card, /untested/);
     assert.ok(await card.getByRole("button", { name: "Enable write-back" }).isDisabled());
+
+    await server.tool("connector_detach", { connector: "crm", mode: "keep", confirm: true });
+    await ui.typeToken("");
+    await expectText(card, /'crm' is detached/);
+    assert.equal(await card.getByRole("button", { name: "Enable write-back" }).count(), 0);
 }, { expectedErrors: [refusal(400)] });
 
 consoleTest("the outbox offers what each entry allows", async ({ ui, page, server, provider }) => {
@@ -157,16 +162,17 @@ consoleTest("the outbox offers what each entry allows", async ({ ui, page, serve
     const others = async () => (await rowsOf(ui.card("Outbox"))).map((row) => `${row[0]} ${row[3]} ${row[5]}`.trim());
     assert.deepEqual(await others(), ["#1 done"]);
     const written = "written by owner@example.com · [-\\d]+ [:\\d]+ · ";
-    await expectText(card, new RegExp(`crm_contacts, record c \\(Rome\\) ?conflict${written}#3Keep mineTake theirs.*` +
-        `record b \\(Oslo\\) ?failed${written}#2RetryCancelHTTP 422 the name is taken`));
+    await expectText(card, new RegExp(
+        `crm_contacts, record c \\(Cy, Rome\\) ?conflict${written}#3Keep mineTake theirs.*` +
+        `record b \\(Bo, Oslo\\) ?failed${written}#2RetryCancelHTTP 422 the name is taken`));
     assert.deepEqual(await rowsOf(card), [["name", "Cy", "Cyril", "Cyrus"], ["name", "Bo", "Bob"]]);
 
-    const question = "Replace what owner@example.com wrote in crm_contacts, record c (Rome), by what the provider " +
-        'has?\n\nname: "Cyril" becomes "Cyrus"';
+    const question = "Replace what owner@example.com wrote in crm_contacts, record c (Cy, Rome), by what the " +
+        'provider has?\n\nname: "Cyril" becomes "Cyrus"';
     await whenAsked(page, question, "no", () => press(card, "Take theirs"));
     await whenAsked(page, question, "yes", () => press(card, "Take theirs"));
     await eventually(async () => (await others()).includes("#3 cancelled"));
-    const loss = "Discard what owner@example.com wrote in crm_contacts, record b (Oslo)?\n\n" +
+    const loss = "Discard what owner@example.com wrote in crm_contacts, record b (Bo, Oslo)?\n\n" +
         'name: "Bob" becomes "Bo" again';
     await whenAsked(page, loss, "yes", () => press(card, "Cancel"));
     await eventually(async () => (await others()).includes("#2 cancelled"));
@@ -182,7 +188,7 @@ consoleTest("a decision on an entry tells what became of it", async ({ ui, page,
     await ui.tab("Write-back");
     const card = ui.card("Waiting for your decision");
     await press(card, "Keep mine");
-    await ui.toast("Sent: the provider has the change");
+    await ui.toast("Sent record c (Cyrus, Rome): the provider has the change");
 
     const answer = gate();
     provider.on("/update", async () => {
@@ -193,9 +199,9 @@ consoleTest("a decision on an entry tells what became of it", async ({ ui, page,
     await expectText(ui.card("Outbox"), /#2crm_contactsupdatesending/);
     await ui.tab("Teams");
     answer.release();
-    await ui.toast(/^Failed: HTTP 422 the name is taken/, { bad: true });
+    await ui.toast(/^Could not send record b \(Bo, Oslo\): HTTP 422 the name is taken/, { bad: true });
     await ui.tab("Write-back");
-    await expectText(card, /record b \(Oslo\) ?failed/);
+    await expectText(card, /record b \(Bo, Oslo\) ?failed/);
     page.once("dialog", (dialog) => dialog.accept());
     await press(card, "Cancel");
     await ui.toast("Cancelled: previous values restored");

@@ -23,7 +23,7 @@ std::string shown_tables(db::Connection& db, const Asker& asker) {
     std::vector<std::string> names;
     for (auto& row : db.query("SELECT name FROM _tavro_tables ORDER BY name")) {
         if (names.size() == kListedTables) break;
-        if (asker.sight.sees(row.view(0))) names.push_back(row.text(0));
+        if (may_know_of(asker.sight, row.text(0))) names.push_back(row.text(0));
     }
     return join(names, ", ");
 }
@@ -87,6 +87,10 @@ bool is_about_unasked_names(std::string_view message, std::string_view sql) {
 }
 
 }  // namespace
+
+bool may_know_of(const Sight& sight, const std::string& table) {
+    return !sight.person().hides_table(table) && (!sight.granted() || sight.granted()->contains(table));
+}
 
 bool is_unfinished(const Error& error) {
     constexpr std::array<int, 5> kFaults = {SQLITE_CORRUPT, SQLITE_IOERR, SQLITE_FULL, SQLITE_NOMEM, SQLITE_BUSY};

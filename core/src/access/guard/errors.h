@@ -17,6 +17,9 @@ struct Asker {
     std::optional<std::string_view> sql = {};
 };
 
+// Whether an explanation may name the table: the caller sees it, or will once the policies are checked.
+bool may_know_of(const Sight& sight, const std::string& table);
+
 // A statement that took more time, memory or space than it may, in the words for its caller. It would again.
 class BeyondLimits : public Unfinished {
   public:

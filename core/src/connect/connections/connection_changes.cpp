@@ -51,11 +51,6 @@ void ensure_connection(db::Connection& db, const Connector& connector, std::stri
     ensure_row(db, connector, code);
 }
 
-void after_secrets_stored(TokenCache& tokens, const Caller& caller, std::string_view connector) {
-    tokens.forget_connector(caller.store.workspace(), connector);
-    record_audit(caller.store, caller.person.email, "connector_secrets", "ok", connector);
-}
-
 // Agents may name a code in any case, so a new one differs from the others by more than that.
 std::string new_code(std::string_view label, const std::vector<StoredConnection>& stored) {
     const auto stem = code_of_label(label);
@@ -172,7 +167,8 @@ Json connector_secrets_set(TokenCache& tokens, const Caller& caller, std::string
         code = code_as_stored(db, connector, connection);
         return save_entered_secrets(db, definition, code, checked_secrets(definition, values));
     });
-    after_secrets_stored(tokens, caller, connector);
+    tokens.forget_connector(caller.store.workspace(), connector);
+    record_audit(caller.store, caller.person.email, "connector_secrets", "ok", connector);
     Json names = Json::array();
     for (const auto& secret : stored) names.push_back(secret.first);
     return {{"connector", connector}, {"connection", code}, {"secrets_set", std::move(names)}};
@@ -187,8 +183,9 @@ Json save_connection(TokenCache& tokens, const Caller& caller, std::string_view 
         save_entered_secrets(db, definition, saved, checked_secrets(definition, form.values));
         return saved;
     });
-    if (!form.values.empty()) after_secrets_stored(tokens, caller, connector);
-    audit(caller, form.connection ? "connection_changed" : "connection_added", connector, code);
+    if (!form.values.empty()) tokens.forget_connector(caller.store.workspace(), connector);
+    const auto* change = form.values.empty() ? "connection_changed" : "connector_secrets";
+    audit(caller, form.connection ? change : "connection_added", connector, code);
     return {{"connector", connector}, {"connection", code}, {"label", label}, {"created", !form.connection}};
 }
 

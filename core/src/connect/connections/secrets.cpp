@@ -9,6 +9,17 @@
 
 namespace tavro {
 
+namespace {
+
+std::string how_to_sign_in_again(db::Connection& db, std::string_view connector) {
+    const auto found = find_connector(db, connector);
+    if (found && sign_in_kind(found->spec) == SignInKind::mcp_oauth)
+        return fmt::format("the person signs in to the server again {}", kServerSignInPlace);
+    return "an administrator clicks “Connect” in the console to sign in again";
+}
+
+}  // namespace
+
 ConnectorSecrets connection_secrets(db::Connection& db, std::string_view connector, std::string_view connection) {
     const auto text = db.find<std::string>(
         "SELECT vals FROM _tavro_connector_secrets WHERE connector=? AND connection=?", connector, connection);
@@ -79,6 +90,11 @@ std::optional<std::string> sign_in_end(const ConnectorSecrets& secrets) {
     return end == secrets.end() ? std::nullopt : std::optional(end->second);
 }
 
+std::string sign_in_end_text(const ConnectorSecrets& secrets) {
+    const auto end = sign_in_end(secrets);
+    return end ? fmt::format(" until {} UTC, and needs a new sign-in then", *end) : "";
+}
+
 std::vector<std::string> ending_sign_ins(db::Connection& db) {
     constexpr const char* kEnding =
         "SELECT connector, connection, iif(json_valid(vals), vals, '{}') ->> ? AS ending "
@@ -86,10 +102,8 @@ std::vector<std::string> ending_sign_ins(db::Connection& db) {
     std::vector<std::string> texts;
     for (auto& row : db.query(kEnding, kAccessEnd)) {
         const auto end = row.text(2);
-        texts.push_back(fmt::format(
-            "the sign-in of connection '{}' of '{}' {} at {} UTC: an administrator clicks “Connect” in the console to "
-            "sign in again",
-            row.text(1), row.text(0), end > utc_text() ? "ends" : "ended", end));
+        texts.push_back(fmt::format("the sign-in of connection '{}' of '{}' {} at {} UTC: {}", row.text(1), row.text(0),
+                                    end > utc_text() ? "ends" : "ended", end, how_to_sign_in_again(db, row.text(0))));
     }
     return texts;
 }

@@ -60,6 +60,8 @@ std::vector<std::string> missing_secrets(const ConnectorSpec& spec, const Connec
 bool holds_sign_in(const ConnectorSecrets& secrets);
 // Until when it holds, where it ends by itself.
 std::optional<std::string> sign_in_end(const ConnectorSecrets& secrets);
+// Goes on after "connected"; empty where it does not end by itself.
+std::string sign_in_end_text(const ConnectorSecrets& secrets);
 // For the health report: what a person does about each sign-in that ends within three days, or has ended.
 std::vector<std::string> ending_sign_ins(db::Connection& db);
 

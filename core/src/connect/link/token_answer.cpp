@@ -13,7 +13,9 @@ namespace tavro {
 
 namespace {
 
-constexpr double kUsualLifetime = 3600, kLongestLifetime = 365 * 24 * 3600;
+constexpr double kUsualLifetime = 3600;
+// Some providers write a far year for a token that never ends. No clock here reaches much further.
+constexpr double kForEver = 100. * 365 * 24 * 3600;
 constexpr std::chrono::minutes kLongestMargin{1};
 constexpr std::chrono::duration<double> kLeastUse = std::chrono::seconds(1);
 constexpr std::size_t kMostAccountCharacters = 100;
@@ -47,10 +49,9 @@ std::optional<double> announced_lifetime(JsonView answer) {
 }
 
 // The provider's user may have chosen the name, which is shown within a sentence.
-std::string account_in(std::string_view id_token) {
-    const auto claims = claims_of(id_token);
+std::string account_in(JsonView claims) {
     for (const auto* name : {"email", "preferred_username", "name"})
-        if (const auto account = fold_space(JsonView(claims).text(name)); !account.empty())
+        if (const auto account = fold_space(claims.text(name)); !account.empty())
             return abridged(account, kMostAccountCharacters);
     return "";
 }
@@ -66,13 +67,14 @@ TokenAnswer read_token_answer(JsonView answer) { return read_token_answer(answer
 
 TokenAnswer read_token_answer(JsonView answer, std::string access_token) {
     const auto announced = announced_lifetime(answer), claimed = claimed_lifetime(access_token);
-    const auto earlier = std::min(announced.value_or(kLongestLifetime), claimed.value_or(kLongestLifetime));
-    const bool end_known = announced || claimed;
+    const auto earlier = std::min({announced.value_or(kForEver), claimed.value_or(kForEver), kForEver});
+    const auto identity = claims_of(answer.text("id_token"));
     return {.access_token = std::move(access_token),
             .refresh_token = answer.text("refresh_token"),
-            .lifetime = std::chrono::duration<double>(end_known ? std::max(earlier, 0.) : kUsualLifetime),
-            .end_known = end_known,
-            .account = account_in(answer.text("id_token"))};
+            .lifetime = std::chrono::duration<double>(announced || claimed ? std::max(earlier, 0.) : kUsualLifetime),
+            .end_known = earlier < kForEver,
+            .account = account_in(identity),
+            .nonce = JsonView(identity).text("nonce")};
 }
 
 }  // namespace tavro

@@ -12,9 +12,10 @@ namespace tavro {
 struct TokenAnswer {
     std::string access_token;
     std::string refresh_token;
-    std::chrono::duration<double> lifetime;  // of the access token, at most a year; an hour when nothing tells it
-    bool end_known;                          // whether the answer or the token itself told the lifetime
+    std::chrono::duration<double> lifetime;  // of the access token; an hour when nothing tells it
+    bool end_known;                          // whether the answer or the token itself told an end
     std::string account;                     // who has signed in, by the name that an OpenID provider tells
+    std::string nonce;                       // of the request that an OpenID provider answers
 
     // When to replace the access token, so that it does not end on its way to the provider: a tenth of its lifetime
     // before its end, and a minute at most. Whatever the answer says, a new token serves for a second, since each

@@ -12,9 +12,10 @@ std::string error_code(const SignInAnswer& answer) {
     return answer.accepted() ? "" : JsonView(json).text("error");
 }
 
-// A provider that refuses a client without a word of the reason may mean its secret too.
+// A provider that refuses a request without a word of the reason may mean the client's secret too.
 bool may_refuse_client(const SignInAnswer& answer) {
-    return refuses_client(answer) || (answer.status == 401 && error_code(answer).empty());
+    const bool refused = answer.status == 400 || answer.status == 401 || answer.status == 403;
+    return refuses_client(answer) || (refused && error_code(answer).empty());
 }
 
 // The standard has both texts encoded like those of a form.

@@ -6,11 +6,11 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "base/time.h"
 #include "connections/connection_changes.h"
-#include "link/token_answer.h"
+#include "link/nonce.h"
 #include "provider/requests.h"
 #include "provider/sign_in_refusals.h"
+#include "sign_in/lasting_tokens.h"
 
 namespace tavro {
 
@@ -183,21 +183,13 @@ AccessToken client_credentials_grant(ProviderCallContext& context, std::stop_tok
     return ask_for_token(context, fields, std::move(cut));
 }
 
-// For a sign-in that left no refresh token.
-AccessToken stored_token(const ConnectionSnapshot& snapshot, const ConnectorSecrets& secrets) {
-    if (!holds_sign_in(secrets)) throw CredentialsRefused(not_signed_in_text(snapshot));
-    const auto end = parse_moment(sign_in_end(secrets).value_or(""));
-    return {.value = secret_value(secrets, kAccessToken),
-            .usable_until = end ? deadline_after(*end - current_moment()) : Deadline::max(),
-            .end_known = end.has_value()};
-}
-
 AccessToken refresh_grant(ProviderCallContext& context, std::stop_token cut) {
     const auto& snapshot = context.snapshot;
     auto& refresh_tokens = context.providers.connectors.refresh_tokens;
     const auto secrets = current_secrets(*store_reader(context.store), snapshot);
     const auto stored = secret_value(secrets, kRefreshToken);
-    if (stored.empty()) return stored_token(snapshot, secrets);
+    if (!holds_sign_in(secrets)) throw CredentialsRefused(not_signed_in_text(snapshot));
+    if (stored.empty()) return stored_access_token(secrets);
     const auto used = refresh_tokens.newest(context.net_key, stored);
     context.also_mask(used);
     auto token = ask_for_token(context, {{"grant_type", "refresh_token"}, {"refresh_token", used}}, std::move(cut));
@@ -212,30 +204,27 @@ AccessToken oauth2_grant(ProviderCallContext& context, std::stop_token cut) {
     return token;
 }
 
-// What of an answer is stored: the sign-in lasts as long as the refresh token, or else as the access token.
-ConnectorSecrets lasting_tokens(const TokenAnswer& answer) {
-    if (!answer.refresh_token.empty()) return {{kRefreshToken, answer.refresh_token}};
+void require_lasting_sign_in(const TokenAnswer& answer) {
+    if (!answer.refresh_token.empty()) return;
     if (answer.access_token.empty() || (answer.end_known && answer.lifetime < kShortestSignIn))
         throw Error(
             "the provider returned no refresh token (ask for offline access in the scopes; an OpenID provider may also "
             "need `prompt=consent` in the query of auth.authorize_url)");
-    ConnectorSecrets tokens = {{kAccessToken, answer.access_token}};
-    if (answer.end_known) {
-        const auto end = Clock::now() + std::chrono::floor<std::chrono::seconds>(answer.lifetime);
-        tokens[kAccessEnd] = utc_text(end).substr(0, std::string_view("2027-01-31 09:30").size());
-    }
-    return tokens;
 }
 
-TokenAnswer code_grant(ProviderCallContext& context, const net::FormFields& fields, std::stop_token cut) {
+TokenAnswer code_grant(ProviderCallContext& context, const AuthorizationCode& code, std::stop_token cut) {
     const auto& snapshot = context.snapshot;
+    const net::FormFields fields = {{"grant_type", "authorization_code"},
+                                    {"code", code.code},
+                                    {"redirect_uri", code.redirect_uri},
+                                    {"code_verifier", code.verifier}};
     auto answer = ask_token_endpoint(context, fields, authorization_code_request, "the code was", std::move(cut));
-    const auto tokens = lasting_tokens(answer);
+    if (!has_own_nonce(answer, code.verifier)) throw Error("the provider's answer belongs to another sign-in");
+    require_lasting_sign_in(answer);
     with_writer(context.store, "system", [&](db::Connection& db) {
         require_current(db, snapshot);
-        connection_secrets_remove(db, snapshot.connector.name, snapshot.connection,
-                                  {kRefreshToken, kAccessToken, kAccessEnd});
-        save_entered_secrets(db, snapshot.connector, snapshot.connection, tokens);
+        forget_lasting_tokens(db, snapshot.connector.name, snapshot.connection);
+        save_entered_secrets(db, snapshot.connector, snapshot.connection, lasting_tokens(answer));
     });
     return answer;
 }
@@ -251,13 +240,9 @@ std::string oauth2_access_token(ProviderCallContext& context, std::optional<std:
 }
 
 std::string oauth2_redeem_code(ProviderCallContext& context, const AuthorizationCode& code) {
-    const net::FormFields fields = {{"grant_type", "authorization_code"},
-                                    {"code", code.code},
-                                    {"redirect_uri", code.redirect_uri},
-                                    {"code_verifier", code.verifier}};
     const auto account = std::make_shared<std::string>();
-    const auto exchange = [fields, account](ProviderCallContext& own, std::stop_token cut) {
-        auto answer = code_grant(own, fields, std::move(cut));
+    const auto exchange = [code, account](ProviderCallContext& own, std::stop_token cut) {
+        auto answer = code_grant(own, code, std::move(cut));
         *account = answer.account;
         return cacheable(std::move(answer));
     };

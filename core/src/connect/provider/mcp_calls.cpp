@@ -16,6 +16,17 @@ namespace {
 
 constexpr std::size_t kLongestText = 200'000, kLongestToolName = 60;
 
+// Only a connection with a secret of its own has one to check.
+std::string advice_after_refusal(const ConnectorSpec& spec) {
+    const auto kind = sign_in_kind(spec);
+    if (kind == SignInKind::mcp_oauth) return fmt::format("the person signs in again {}", kServerSignInPlace);
+    if (kind == SignInKind::none)
+        return fmt::format("none were sent, since this connection has none. A person connects the server {}",
+                           kServerSignInPlace);
+    return fmt::format("check the secret. A server with a sign-in of its own is connected by a person, {}",
+                       kServerSignInPlace);
+}
+
 // Holds the context's session for one operation.
 class SessionTurn {
   public:
@@ -75,6 +86,7 @@ class SessionTurn {
             McpClientSession::Options{
                 .url = context_.snapshot.spec().mcp_url.value_or(""),
                 .credentials = credentials(),
+                .advice = advice_after_refusal(context_.snapshot.spec()),
                 .mask = [&context = context_](std::string_view text) { return context.masked(text); },
                 .cancel = context_.cancel,
                 .timeout = context_.providers.settings.mcp_timeout,

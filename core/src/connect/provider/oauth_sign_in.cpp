@@ -11,6 +11,7 @@
 #include "connections/connections.h"
 #include "definitions/addresses.h"
 #include "definitions/whole_sight.h"
+#include "link/nonce.h"
 #include "link/pkce.h"
 #include "net/url.h"
 #include "provider/access_tokens.h"
@@ -46,6 +47,10 @@ std::string prompt_for(db::Connection& db, const ConnectionSnapshot& snapshot) {
 // Not every provider knows the first one, and a few refuse any.
 std::string milder_prompt(std::string_view refused) { return refused == kChooseAccount ? kSignInAnew : ""; }
 
+net::Url with_query(const net::Url& url, const net::FormFields& fields) {
+    return net::Url::parse(url.origin() + url.path()).value().with_query_fields(fields);
+}
+
 // What the definition has the provider ask stays, and a query may name a prompt only once.
 net::Url with_prompt(const net::Url& url, const std::string& prompt) {
     auto fields = net::form_decode(url.query().value_or(""));
@@ -53,7 +58,14 @@ net::Url with_prompt(const net::Url& url, const std::string& prompt) {
     if (prompt.empty() || own == fields.end())
         return prompt.empty() ? url : url.with_query_fields({{"prompt", prompt}});
     if (!contains(split(own->second, ' '), prompt)) own->second += " " + prompt;
-    return net::Url::parse(url.origin() + url.path()).value().with_query_fields(fields);
+    return with_query(url, fields);
+}
+
+// A nonce that stands in the definition is the same for each sign-in, and would not tell them apart.
+net::Url without_nonce(const net::Url& url) {
+    auto fields = net::form_decode(url.query().value_or(""));
+    const auto is_nonce = [](const auto& field) { return field.first == "nonce"; };
+    return std::erase_if(fields, is_nonce) > 0 ? with_query(url, fields) : url;
 }
 
 std::string authorize_url(const ConnectionSnapshot& snapshot, const std::string& redirect_uri, const std::string& state,
@@ -65,7 +77,8 @@ std::string authorize_url(const ConnectionSnapshot& snapshot, const std::string&
         {"redirect_uri", redirect_uri}, {"state", state},
         {"code_challenge", challenge},  {"code_challenge_method", "S256"}};
     if (const auto& scopes = snapshot.auth().scopes) fields.emplace_back("scope", *scopes);
-    return with_prompt(*url, prompt).with_query_fields(fields).text();
+    add_nonce(fields, challenge);
+    return with_prompt(without_nonce(*url), prompt).with_query_fields(fields).text();
 }
 
 // Makes the state of a new sign-in and the link that begins it.
@@ -85,10 +98,8 @@ std::string connected_text(ProviderCallContext& context, std::string account) {
         const auto check = check_sign_in(context.providers, context.store, now, context.cancel);
         account = JsonView(check).text("account");
     }
-    const auto end = sign_in_end(now.secrets);
     return fmt::format("{} ({}) is connected{}{}.", context.net_key.connector, context.net_key.connection,
-                       account.empty() ? "" : " as " + account,
-                       end ? fmt::format(" until {} UTC, and needs a new sign-in then", *end) : "");
+                       account.empty() ? "" : " as " + account, sign_in_end_text(now.secrets));
 }
 
 }  // namespace

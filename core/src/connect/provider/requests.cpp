@@ -70,7 +70,7 @@ ProviderResponse masked_response(ProviderCallContext& context, const net::Respon
     };
     if (const auto ahead = clock_ahead(response.headers)) context.clock_ahead = *ahead;
     auto content_type = header("content-type");
-    auto text = shown_body(context, content_type, response.body);
+    auto text = shown_body(context, response.status, content_type, response.body);
     return {.status = response.status,
             .content_type = std::move(content_type),
             .link = header("link"),
@@ -107,9 +107,12 @@ bool says_json(std::string_view content_type, std::string_view text) {
     return content_type.find("json") != std::string::npos || start.starts_with('{') || start.starts_with('[');
 }
 
-std::string shown_body(ProviderCallContext& context, std::string_view content_type, std::string_view body) {
+std::string shown_body(ProviderCallContext& context, int status, std::string_view content_type, std::string_view body) {
     if (body.size() > kLongestBody) throw Error(kTooLong);
-    const auto received = text_in_charset(std::string(body), charset_of(content_type));
+    auto charset = charset_of(content_type);
+    // The page of an error holds no records, and its status counts in whatever letters it gives its reason.
+    if (status / 100 != 2 && !is_charset(charset)) charset.clear();
+    const auto received = text_in_charset(std::string(body), charset);
     const bool is_json = says_json(content_type, received);
     auto text = context.masked_answer(received, is_json);
     return is_json ? with_whole_characters(std::move(text)) : text;

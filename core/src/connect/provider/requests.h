@@ -32,7 +32,7 @@ bool says_json(std::string_view content_type, std::string_view text);
 
 // The `text` of a response with this body. Refuses one of more than 8,000,000 bytes: a part of it would pass for all
 // that the service has.
-std::string shown_body(ProviderCallContext& context, std::string_view content_type, std::string_view body);
+std::string shown_body(ProviderCallContext& context, int status, std::string_view content_type, std::string_view body);
 
 // The body is a JSON text: "null", and any with GET, is not sent. Fails with "request failed: .." or "response
 // unreadable:

@@ -78,7 +78,7 @@ class SessionRequest {
                               context_.request_cancel(method_));
             return {{.status = answer.status,
                      .content_type = mask->masked(text_or_empty(answer.content_type)),
-                     .text = shown_body(context_, text_or_empty(answer.content_type), answer.body)},
+                     .text = shown_body(context_, answer.status, text_or_empty(answer.content_type), answer.body)},
                     answer.classified()};
         } catch (const BrowserFailure& failure) {
             throw TemporaryFailure(failure.what());

@@ -94,10 +94,13 @@ Json AuthClient::provider_token_request(std::string_view endpoint, const net::Fo
     throw NoTokenAnswer();
 }
 
-net::Response AuthClient::post_for_head(const net::Url& url, const Json& body, const char* accept) const {
+net::Response AuthClient::post_for_refusal(const net::Url& url, const Json& body, const char* accept) const try {
     auto request = post(url, accept, kJsonType, json_text(body));
-    request.on_head = skip_body;
+    request.on_head = [](const net::Response& head) { return head.status >= 400; };
     return http_.send(request);
+} catch (const net::ClientError& error) {
+    if (!error.head()) throw;
+    return *error.head();
 }
 
 net::Response AuthClient::post_form_for_head(const net::Url& url, const net::Headers& headers,

@@ -59,8 +59,9 @@ class AuthClient {
     // A grant at a token endpoint. Fails with GrantRefused, or with NoTokenAnswer when there is none.
     Json provider_token_request(std::string_view endpoint, const net::FormFields& fields, TokenClient& client) const;
 
-    // These two read no more than the head of the answer, and fail with a ClientError.
-    net::Response post_for_head(const net::Url& url, const Json& body, const char* accept) const;
+    // These two fail with a ClientError when no head comes. The first reads the body of a refusal alone, as far as it
+    // comes, and the second reads none.
+    net::Response post_for_refusal(const net::Url& url, const Json& body, const char* accept) const;
     net::Response post_form_for_head(const net::Url& url, const net::Headers& headers, const net::FormFields& fields,
                                      std::chrono::seconds timeout) const;
 

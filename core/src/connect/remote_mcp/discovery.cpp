@@ -10,6 +10,7 @@
 #include "net/http.h"
 #include "net/url.h"
 #include "remote_mcp/refusals.h"
+#include "remote_mcp/rpc_answer.h"
 #include "remote_mcp/session.h"
 
 namespace tavro {
@@ -82,10 +83,14 @@ bool takes_hashed_challenge(JsonView server) {
     return !server.json(kMethods).is_array() || contains(server.texts(kMethods), "S256");
 }
 
+// An authorization server also lists what it knows of a person, which no other server's data needs.
 std::vector<std::string> offered_scopes(JsonView resource, JsonView server) {
-    constexpr std::string_view kScopes = "scopes_supported";
+    constexpr std::string_view kScopes = "scopes_supported", kPersonal[] = {"address", "phone", "groups"};
     auto scopes = resource.texts(kScopes);
-    if (scopes.empty()) scopes = server.texts(kScopes);
+    if (scopes.empty()) {
+        scopes = server.texts(kScopes);
+        std::erase_if(scopes, [&](const auto& scope) { return std::ranges::count(kPersonal, lower(scope)) > 0; });
+    }
     if (contains(server.texts(kScopes), "offline_access") && !contains(scopes, "offline_access"))
         scopes.emplace_back("offline_access");
     return scopes;
@@ -115,20 +120,37 @@ ProviderMeta oauth_meta(const AuthClient& client, JsonView resource, const std::
     return meta;
 }
 
+// Those that the server names when it refuses ours.
+std::string other_protocols_in(const net::Response& refusal, std::uint64_t id) try {
+    RpcAnswerReader reader(id, [](const Json&) {});
+    reader.begin(net::visible_header(refusal.headers, "content-type").value_or(""));
+    reader.add(refusal.body);
+    const Json response = reader.response();
+    const JsonView error = member(response, "error");
+    return error.json("code") == kUnsupportedProtocol ? join(error["data"].texts("supported"), ", ") : "";
+} catch (const Error&) {
+    return "";  // the refusal does not come from the protocol
+}
+
 Discovery judge_first_answer(const AuthClient& client, const std::string& address) {
     const auto url = client.oauth_check_provider_address(address);
+    constexpr std::uint64_t kId = 1;
     const auto answer =
-        client.post_for_head(url, mcp_rpc_request(1, "initialize", mcp_initialize_params()), kMcpAccept);
+        client.post_for_refusal(url, mcp_rpc_request(kId, "initialize", mcp_initialize_params()), kMcpAccept);
     const int status = answer.status;
     if (status == 200) return {{"none"}};
     if (status / 100 == 3) throw Error(fmt::format("the server redirected (HTTP {}): redirects are refused", status));
+    if (const auto protocols = other_protocols_in(answer, kId); !protocols.empty())
+        throw Error(fmt::format("the server speaks only a newer MCP protocol than Tavro ({})", protocols));
     if (status != 401) {
         return {{status >= 500 ? "unreachable" : "error"},
                 fmt::format("the server answered HTTP {} to the first request", status)};
     }
     const auto resource = resource_document(client, url, answer);
     if (!resource) return {{"token"}};
-    return {oauth_meta(client, *resource, issuer_of(*resource, address))};
+    auto meta = oauth_meta(client, *resource, issuer_of(*resource, address));
+    meta.named_scopes = fold_space(challenge_parameter(answer, "scope").value_or(""));
+    return {std::move(meta)};
 }
 
 std::string reason_of(const net::ClientError& error, std::string_view address) {
@@ -148,6 +170,10 @@ Discovery discover_provider(const AuthClient& client, const std::string& address
     } catch (const Error& error) {
         return {{"error"}, error.what()};
     }
+}
+
+bool offers_sign_in(const ProviderMeta& meta) {
+    return meta.kind == "oauth_auto" || meta.kind == "oauth_preregistered_known";
 }
 
 std::optional<std::string> builtin_client_id(std::string_view issuer) {

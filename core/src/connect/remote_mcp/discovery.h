@@ -21,9 +21,13 @@ struct ProviderMeta {
     std::string revocation_endpoint = {};
     std::string resource = {};
     std::vector<std::string> scopes = {};
-    bool cimd = false;       // the address of a client-identity document serves as client id
-    bool iss_param = false;  // the authorization server names itself in the browser's return
+    std::string named_scopes = {};  // by the server's own refusal, with a blank between them
+    bool cimd = false;              // the address of a client-identity document serves as client id
+    bool iss_param = false;         // the authorization server names itself in the browser's return
 };
+
+// Whether a person can sign in through their browser.
+bool offers_sign_in(const ProviderMeta& meta);
 
 struct Discovery {
     ProviderMeta meta;

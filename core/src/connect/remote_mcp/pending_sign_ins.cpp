@@ -52,9 +52,10 @@ std::optional<McpOAuthState> take_mcp_oauth_state(Store& store, std::string_view
 std::optional<ClientIdentity> read_mcp_client(Store& store, std::string_view issuer,
                                               const std::vector<std::string>& scopes) {
     auto db = store_reader(store);
-    for (auto& row : db->query("SELECT client_id, client_secret, scopes FROM _tavro_mcp_clients WHERE issuer=? AND "
-                               "(issuer, client_id) NOT IN (SELECT issuer, client_id FROM _tavro_mcp_oauth_states)",
-                               issuer)) {
+    for (auto& row : db->query(
+             "SELECT client_id, client_secret, scopes FROM _tavro_mcp_clients WHERE issuer=? AND "
+             "client_id<>'' AND (issuer, client_id) NOT IN (SELECT issuer, client_id FROM _tavro_mcp_oauth_states)",
+             issuer)) {
         const auto registered = split(row.text(2), ' ');
         if (std::ranges::all_of(scopes, [&](const auto& scope) { return contains(registered, scope); }))
             return ClientIdentity{row.text(0), row.text(1)};
@@ -72,17 +73,26 @@ void save_mcp_client(Store& store, std::string_view issuer, const ClientIdentity
     });
 }
 
+bool reads_client_document(Store& store, std::string_view issuer, std::string_view document) {
+    constexpr const char* kSignsAgainst =
+        "SELECT (SELECT count(*) FROM _tavro_mcp_clients WHERE issuer=?1) + "
+        "(SELECT count(*) FROM _tavro_mcp_oauth_states WHERE issuer=?1 AND client_id=?2)";
+    return document.starts_with("https://") && store_reader(store)->count(kSignsAgainst, issuer, document) == 0;
+}
+
 void delete_mcp_client(db::Connection& db, std::string_view issuer) {
-    db.run("DELETE FROM _tavro_mcp_clients WHERE issuer=?", issuer);
+    // The row stays, because it tells that this server's clients are registered.
+    db.run("UPDATE _tavro_mcp_clients SET client_id='', client_secret=NULL WHERE issuer=?", issuer);
+}
+
+void forget_mcp_client(Store& store, std::string_view issuer) try {
+    with_writer(store, "system", [&](db::Connection& db) { delete_mcp_client(db, issuer); });
+} catch (const db::Error& error) {
+    spdlog::warn("the client at an authorization server is not forgotten: {}", error.what());
 }
 
 void forget_unknown_client(Store& store, std::string_view issuer, GrantRefusal refusal) {
-    if (refusal != GrantRefusal::unknown_client) return;
-    try {
-        with_writer(store, "system", [&](db::Connection& db) { delete_mcp_client(db, issuer); });
-    } catch (const db::Error& error) {
-        spdlog::warn("a client that its provider refused is not forgotten: {}", error.what());
-    }
+    if (refusal == GrantRefusal::unknown_client) forget_mcp_client(store, issuer);
 }
 
 }  // namespace tavro

@@ -42,9 +42,15 @@ std::optional<ClientIdentity> read_mcp_client(Store& store, std::string_view iss
                                               const std::vector<std::string>& scopes);
 void save_mcp_client(Store& store, std::string_view issuer, const ClientIdentity& client,
                      const std::vector<std::string>& scopes);
+
+// Whether the authorization server may be able to read our client-identity document, which must have an https address
+// by the standard. One that cannot never sends the browser back either, and has had a registered client ever since.
+bool reads_client_document(Store& store, std::string_view issuer, std::string_view document);
+
 // The next sign-in then registers anew.
 void delete_mcp_client(db::Connection& db, std::string_view issuer);
-// Does so when the authorization server refused the client as unknown. Never fails.
+// These two never fail. The second does so only when the authorization server refused the client as unknown.
+void forget_mcp_client(Store& store, std::string_view issuer);
 void forget_unknown_client(Store& store, std::string_view issuer, GrantRefusal refusal);
 
 }  // namespace tavro

@@ -19,6 +19,7 @@ constexpr std::pair<const char*, std::string ProviderMeta::*> kTexts[] = {
     {"registration_endpoint", &ProviderMeta::registration_endpoint},
     {"revocation_endpoint", &ProviderMeta::revocation_endpoint},
     {"resource", &ProviderMeta::resource},
+    {"named_scopes", &ProviderMeta::named_scopes},
 };
 
 Json provider_meta_to_json(const ProviderMeta& meta) {
@@ -38,16 +39,16 @@ ProviderMeta provider_meta_from_json(JsonView json) {
 std::optional<ProviderMeta> read_mcp_probe(Store& store, const std::string& address) try {
     const auto text = store_reader(store)->find<std::string>(
         "SELECT result FROM _tavro_mcp_probe WHERE url=? AND at >= ?", address, unix_seconds() - kOldestProbe);
-    const auto json = parse_json(text.value_or(""));
-    return json ? std::optional(provider_meta_from_json(*json)) : std::nullopt;
+    const auto json = parse_json(text.value_or("")).value_or(nullptr);
+    auto meta = provider_meta_from_json(json);
+    return offers_sign_in(meta) ? std::optional(std::move(meta)) : std::nullopt;
 } catch (const Error& error) {
     spdlog::warn("the stored probe of an MCP server is not read: {}", error.what());
     return std::nullopt;
 }
 
-void save_mcp_probe(Store& store, const std::string& address, const ProviderMeta& meta, bool forced) try {
+void save_mcp_probe(Store& store, const std::string& address, const ProviderMeta& meta) try {
     with_writer(store, "system", [&](db::Connection& db) {
-        if (forced) delete_mcp_client(db, meta.issuer);
         db.run("INSERT OR REPLACE INTO _tavro_mcp_probe(url, at, result) VALUES(?,?,?)", address, unix_seconds(),
                json_text(provider_meta_to_json(meta)));
     });
@@ -57,15 +58,22 @@ void save_mcp_probe(Store& store, const std::string& address, const ProviderMeta
 
 }  // namespace
 
-ProviderMeta probe_mcp_server(const AuthClient& client, ServerNotes& notes, Store& store, const std::string& address,
-                              bool force) {
-    if (auto cached = force ? std::nullopt : read_mcp_probe(store, address)) return std::move(*cached);
+ProviderMeta look_at_mcp_server(const AuthClient& client, ServerNotes& notes, Store& store,
+                                const std::string& address) {
     auto [meta, failure] = discover_provider(client, address);
     // A stop of this server cuts the requests, which makes any other server look as if it published nothing.
     if (client.cancelled()) return {"unreachable"};
     notes.record_server_failure(address, failure);
-    if (meta.kind != "error" && meta.kind != "unreachable") save_mcp_probe(store, address, meta, force);
+    if (meta.kind != "error" && meta.kind != "unreachable") save_mcp_probe(store, address, meta);
     return std::move(meta);
+}
+
+ProviderMeta probe_mcp_server(const AuthClient& client, ServerNotes& notes, Store& store, const std::string& address,
+                              bool force) {
+    if (auto cached = force ? std::nullopt : read_mcp_probe(store, address)) return std::move(*cached);
+    auto meta = look_at_mcp_server(client, notes, store, address);
+    if (force && offers_sign_in(meta)) forget_mcp_client(store, meta.issuer);
+    return meta;
 }
 
 }  // namespace tavro

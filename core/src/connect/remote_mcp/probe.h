@@ -8,9 +8,12 @@
 
 namespace tavro {
 
-// What a discovery of the address found within the last day, else or with `force` a fresh one, whose failure text goes
-// into the notes. With `force` the next sign-in also registers anew. It never fails. The kinds "error" and
-// "unreachable" are not cached.
+// What a discovery finds, whose failure text goes into the notes. Never fails.
+ProviderMeta look_at_mcp_server(const AuthClient& client, ServerNotes& notes, Store& store, const std::string& address);
+
+// The way to sign in that was found within the last day, else or with `force` a fresh look. A server that asked for no
+// sign-in, or could not tell of one, may do so by now, so it is always looked at. With `force` the next sign-in also
+// registers anew.
 ProviderMeta probe_mcp_server(const AuthClient& client, ServerNotes& notes, Store& store, const std::string& address,
                               bool force = false);
 

@@ -10,6 +10,9 @@
 
 namespace tavro {
 
+// Codes of a JSON-RPC error.
+inline constexpr int kMethodNotFound = -32601, kUnsupportedProtocol = -32022;
+
 // Reads an answer's body, piece by piece, for the JSON-RPC response to the request of this id. The body is JSON or an
 // event stream, in which the server may also send requests of its own and wait until they are answered.
 class RpcAnswerReader {

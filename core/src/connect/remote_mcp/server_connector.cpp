@@ -98,14 +98,8 @@ void store_kept_connection(LiveConnectors& live, Store& store, const std::string
     record_audit(store, kLocalOwner, "connector_secrets", "ok", connector.name);
 }
 
-// The host, unless another of the listed servers has the same.
-std::string label_among(const std::vector<Connector>& listed, const Connector& connector) {
-    const auto host = [](const Connector& server) { return mcp_server_label(server.name, server.spec); };
-    const auto own = host(connector);
-    return std::ranges::count(listed, own, host) == 1 ? own : connector.spec.mcp_url.value_or("");
-}
-
-Json overview_entry(db::Connection& db, const Connector& connector, const std::string& label) {
+Json overview_entry(db::Connection& db, const Connector& connector) {
+    const auto label = mcp_server_label(db, connector.name, connector.spec);
     const Json record = McpState(db, connector.name, kDefaultConnection).record();
     const auto sentence = mcp_state_sentence(label, record);
     return {{"id", connector.name},
@@ -201,8 +195,7 @@ Json mcp_connectors_overview(const Caller& caller) {
         return !signs_in_from_window(connector.spec) && !is_kept(*db, connector);
     });
     Json entries = Json::array();
-    for (const auto& connector : listed)
-        entries.push_back(overview_entry(*db, connector, label_among(listed, connector)));
+    for (const auto& connector : listed) entries.push_back(overview_entry(*db, connector));
     return {{"connections", std::move(entries)}};
 }
 

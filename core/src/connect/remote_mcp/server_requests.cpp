@@ -11,7 +11,6 @@ namespace tavro {
 
 namespace {
 
-constexpr int kMethodNotFound = -32601;  // JSON-RPC's code
 constexpr std::chrono::milliseconds kAnswerTimeout{5000};
 // Some servers send nothing, not even a head, before they have something to ask.
 constexpr std::chrono::milliseconds kPatience{500};

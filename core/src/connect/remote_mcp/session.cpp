@@ -8,7 +8,6 @@
 #include "base/json_view.h"
 #include "base/text.h"
 #include "base/version.h"
-#include "definitions/connector.h"
 #include "definitions/headers.h"
 #include "net/http.h"
 #include "net/public_address.h"
@@ -37,11 +36,10 @@ constexpr std::size_t kLongestQuote = 200;
 
 }  // namespace
 
-McpRefusal::McpRefusal(int status, std::string_view reason, std::optional<std::string> missing_scopes)
-    : Error(
-          fmt::format("the MCP server refused the credentials (HTTP {}{}{}): check the secret. A server with a sign-in "
-                      "of its own is connected by a person, {}",
-                      status, reason.empty() ? "" : ": ", abridged(reason, kLongestQuote), kServerSignInPlace)),
+McpRefusal::McpRefusal(int status, std::string_view reason, std::string_view advice,
+                       std::optional<std::string> missing_scopes)
+    : Error(fmt::format("the MCP server refused the credentials (HTTP {}{}{}): {}", status, reason.empty() ? "" : ": ",
+                        abridged(reason, kLongestQuote), advice)),
       status_(status),
       missing_scopes_(std::move(missing_scopes)) {}
 
@@ -93,7 +91,7 @@ void McpClientSession::open() {
     mcp_rpc_post({{"jsonrpc", "2.0"}, {"method", "notifications/initialized"}});
 }
 
-Json McpClientSession::list_tools() {
+Json McpClientSession::list_tools() try {
     Json tools = Json::array();
     Json params = Json::object();
     const auto bytes_before = bytes_answered_;
@@ -109,6 +107,9 @@ Json McpClientSession::list_tools() {
         has_more_tools_ = params["cursor"] != "";
     }
     return tools;
+} catch (const McpMethodNotFound&) {
+    has_more_tools_ = false;
+    return Json::array();
 }
 
 Json McpClientSession::call_tool(std::string_view name, Json arguments) {
@@ -129,8 +130,10 @@ Json McpClientSession::mcp_rpc_call(std::string_view method, Json params) {
     const auto quote = [&](const std::string& text) {
         return std::string(first_chars(options_.mask(text), kLongestQuote));
     };
-    throw Error(fmt::format("the MCP server answered an error: {} {}", quote(json_text(error.json("code"))),
-                            quote(error.text("message"))));
+    const auto text = fmt::format("the MCP server answered an error: {} {}", quote(json_text(error.json("code"))),
+                                  quote(error.text("message")));
+    if (error.json("code") == kMethodNotFound) throw McpMethodNotFound(text);
+    throw Error(text);
 }
 
 void McpClientSession::mcp_rpc_post(const Json& message, RpcAnswerReader* reader) {
@@ -176,8 +179,8 @@ void McpClientSession::check_status(const net::Response& answer, bool in_session
         throw Error("the MCP server redirected the request: redirects are refused (give the final address)");
     const auto reason = options_.mask(reason_in(answer.body));
     if (status == 403 || (status == 401 && challenge_parameter(answer, "error") == "insufficient_scope"))
-        throw McpRefusal(status, reason, challenge_parameter(answer, "scope").value_or(""));
-    if (status == 401) throw McpRefusal(status, reason);
+        throw McpRefusal(status, reason, options_.advice, challenge_parameter(answer, "scope").value_or(""));
+    if (status == 401) throw McpRefusal(status, reason, options_.advice);
     const auto text = fmt::format("the MCP server answered HTTP {}{}", status, bracketed_reason(reason));
     // The protocol's status is 404, but many servers say so with 400 and a sentence.
     const bool forgotten = status == 404 || (status == 400 && lower(reason).find("session") != reason.npos);

@@ -22,8 +22,9 @@ namespace tavro {
 // The server answered 401 or 403.
 class McpRefusal : public Error {
   public:
-    // `reason` is the server's own, masked.
-    McpRefusal(int status, std::string_view reason, std::optional<std::string> missing_scopes = {});
+    // `reason` is the server's own, masked; `advice` is for whoever mends it.
+    McpRefusal(int status, std::string_view reason, std::string_view advice,
+               std::optional<std::string> missing_scopes = {});
     int status() const { return status_; }
     // Given when the credentials are good but lack a right. The text names the scopes that the server asks for, and is
     // empty when it names none.
@@ -36,6 +37,12 @@ class McpRefusal : public Error {
 
 // The server has forgotten the session, as after its restart. A new one can be opened.
 class McpSessionForgotten : public Error {
+  public:
+    using Error::Error;
+};
+
+// The server has no such method, as one without tools has no list of them.
+class McpMethodNotFound : public Error {
   public:
     using Error::Error;
 };
@@ -74,6 +81,7 @@ class McpClientSession {
     struct Options {
         std::string url;
         net::Headers credentials = {};  // sent with every request
+        std::string advice = {};        // what to do when the server refuses them
         // Hides the secrets in what an error quotes of the server.
         std::function<std::string(std::string_view)> mask;
         std::stop_token cancel;
@@ -94,7 +102,7 @@ class McpClientSession {
 
     // Comes before the other two, once.
     void open();
-    // The descriptions of the first 20 pages, as the server sent them.
+    // The descriptions of the first 20 pages, as the server sent them. Empty for a server that knows no tools.
     Json list_tools();
     // Whether the last list ended before the server's did.
     bool has_more_tools() const { return has_more_tools_; }

@@ -5,6 +5,7 @@
 
 #include "base/time.h"
 #include "definitions/addresses.h"
+#include "link/nonce.h"
 #include "link/result_page.h"
 #include "net/url.h"
 #include "remote_mcp/auth_requests.h"
@@ -12,6 +13,7 @@
 #include "remote_mcp/refusals.h"
 #include "remote_mcp/server_connector.h"
 #include "remote_mcp/sign_in.h"
+#include "sign_in/lasting_tokens.h"
 
 namespace tavro {
 
@@ -73,7 +75,7 @@ std::string checked_code(const McpOAuthState& pending, const net::FormFields& qu
     return code;
 }
 
-AccessToken exchange_code(const SignInServices& services, McpOAuthState& pending, const std::string& code) {
+TokenAnswer exchange_code(const SignInServices& services, McpOAuthState& pending, const std::string& code) {
     auto& grant = pending.grant;
     const net::FormFields fields = {{"grant_type", "authorization_code"},
                                     {"code", code},
@@ -82,10 +84,10 @@ AccessToken exchange_code(const SignInServices& services, McpOAuthState& pending
                                     {"resource", grant.resource}};
     auto client = grant.client();
     try {
-        const Json answer =
+        const Json json =
             AuthClient(services.http, services.cancel).provider_token_request(grant.token_endpoint, fields, client);
         grant.client_method = client.method;
-        return mcp_tokens_in(answer);
+        return read_token_answer(json);
     } catch (const NoTokenAnswer&) {
         throw provider_refused(502, "");
     } catch (const GrantRefused& refused) {
@@ -96,23 +98,25 @@ AccessToken exchange_code(const SignInServices& services, McpOAuthState& pending
     }
 }
 
-void save(const SignInServices& services, const McpOAuthState& pending, const AccessToken& token) try {
+void save(const SignInServices& services, const McpOAuthState& pending, const TokenAnswer& tokens) try {
     mcp_connector_from_sign_in(services.connectors, services.store, pending.url, services.cancel);
     const auto connection = mcp_server_connection(services.store, pending.url);
     if (!connection) throw Error("its connector changed meanwhile");
     McpTokens(services.http, services.connectors, services.store, services.cancel)
-        .save_sign_in(*connection, pending.grant, token);
+        .save_sign_in(*connection, pending.grant, tokens);
 } catch (const Error& error) {
     spdlog::warn("a sign-in to an MCP server is not saved: {}", error.what());
     throw NotConnected(500, "Tavro could not save the sign-in. Nothing was connected.");
 }
 
 SignInEnd connect(const SignInServices& services, McpOAuthState& pending, const net::FormFields& query) try {
-    const auto token = exchange_code(services, pending, checked_code(pending, query));
-    if (token.value.empty()) throw NotConnected(403, "The provider gave no access. Nothing was connected.");
-    save(services, pending, token);
+    const auto tokens = exchange_code(services, pending, checked_code(pending, query));
+    if (!has_own_nonce(tokens, pending.verifier))
+        throw NotConnected(400, "The provider's answer belongs to another sign-in. Nothing was connected.");
+    if (tokens.access_token.empty()) throw NotConnected(403, "The provider gave no access. Nothing was connected.");
+    save(services, pending, tokens);
     const auto host = host_of(pending.url).value_or("");
-    const auto message = fmt::format("Tavro is now connected to {}.", host);
+    const auto message = fmt::format("Tavro is now connected to {}{}.", host, sign_in_end_text(lasting_tokens(tokens)));
     return {oauth_result_response({host, true, "You're connected", message, true}), "ok", ""};
 } catch (const NotConnected& failure) {
     return failure.end();

@@ -7,6 +7,7 @@
 #include "base/vendor.h"
 #include "connections/connections.h"
 #include "link/gateway_link.h"
+#include "link/nonce.h"
 #include "link/pkce.h"
 #include "net/url.h"
 #include "remote_mcp/pending_sign_ins.h"
@@ -21,7 +22,7 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kVerifierBytes = 48, kStateBytes = 32, kLongestClientId = 499;
-constexpr const char* kOfflineAccess = "offline_access";
+constexpr const char *kOfflineAccess = "offline_access", *kOpenId = "openid";
 
 bool holds_any(std::string_view text, std::initializer_list<std::string_view> words) {
     return std::ranges::any_of(words, [&](std::string_view word) { return text.find(word) != text.npos; });
@@ -38,22 +39,39 @@ bool scope_is_read(const std::string& scope) {
             name.ends_with(":view") || holds_any(name, {"readonly", "read_only"}));
 }
 
-void require_oauth(std::string_view kind) {
-    if (kind == "oauth_auto" || kind == "oauth_preregistered_known") return;
-    if (kind == "needs_setup") throw NeedsSetup();
-    if (kind == "none") throw Error("this server needs no sign-in");
-    if (kind == "token") throw Error("this server takes a token in place of a sign-in");
+void require_sign_in(const ProviderMeta& meta) {
+    if (offers_sign_in(meta)) return;
+    if (meta.kind == "needs_setup") throw NeedsSetup();
+    if (meta.kind == "none") throw Error("this server needs no sign-in");
+    if (meta.kind == "token") throw Error("this server takes a token in place of a sign-in");
     throw Error("this server could not be reached or does not follow the sign-in rules");
 }
 
-// Some providers grant a client only the scopes that it was registered for.
+// Those that a client was registered for. "openid" stands for the protocol, and is in no such list.
+void keep_registered(std::vector<std::string>& scopes, const std::string& registered) {
+    const auto own = split(registered, ' ');
+    std::erase_if(scopes, [&](const auto& scope) { return scope != kOpenId && !contains(own, scope); });
+}
+
+// Some providers grant a client only the scopes that it was registered for. Others let no client name its own, and tell
+// which ones it has: then only these stay in `scopes`.
 Json registration_answer(const AuthClient& client, const net::Url& endpoint, const std::string& redirect,
-                         const std::vector<std::string>& scopes) try {
+                         std::vector<std::string>& scopes) try {
     Json registration = {{"client_name", "Tavro"},      {"client_uri", vendor::kWebSite},
                          {"redirect_uris", {redirect}}, {"grant_types", {"authorization_code", "refresh_token"}},
                          {"response_types", {"code"}},  {"token_endpoint_auth_method", "none"}};
-    if (!scopes.empty()) registration["scope"] = join(scopes, " ");
-    return client.post_provider_json(endpoint, registration);
+    // By the standard, the browser returns to this machine for a native application alone.
+    if (!redirect.starts_with("https://")) registration["application_type"] = "native";
+    if (scopes.empty()) return client.post_provider_json(endpoint, registration);
+    registration["scope"] = join(scopes, " ");
+    try {
+        return client.post_provider_json(endpoint, registration);
+    } catch (const ProviderRefusal&) {
+        registration.erase("scope");
+        Json answer = client.post_provider_json(endpoint, registration);
+        keep_registered(scopes, JsonView(answer).text("scope"));
+        return answer;
+    }
 } catch (const net::ClientError&) {
     throw Error("the provider could not be reached to register Tavro");
 } catch (const ProviderRefusal& refusal) {
@@ -63,7 +81,7 @@ Json registration_answer(const AuthClient& client, const net::Url& endpoint, con
 }
 
 ClientIdentity registered_client(const AuthClient& client, const SignInServices& services, const ProviderMeta& meta,
-                                 const std::vector<std::string>& scopes) {
+                                 std::vector<std::string>& scopes) {
     if (auto known = read_mcp_client(services.store, meta.issuer, scopes)) return std::move(*known);
     const Json answer = registration_answer(client, client.oauth_check_provider_address(meta.registration_endpoint),
                                             services.addresses.redirect, scopes);
@@ -78,23 +96,50 @@ ClientIdentity registered_client(const AuthClient& client, const SignInServices&
     return identity;
 }
 
+// What this machine cannot read, as while the vendor's service is away, no provider can.
+bool is_published(const AuthClient& client, const std::string& document) try {
+    const Json published = client.get_provider_json(document);
+    return JsonView(published).text("client_id") == document;
+} catch (const Error&) {
+    return false;
+}
+
+// Leaves those of the scopes that the client may ask for.
 ClientIdentity client_identity(const AuthClient& client, const SignInServices& services, const ProviderMeta& meta,
-                               const std::vector<std::string>& scopes) {
-    if (meta.cimd) return {services.addresses.client_metadata};
-    if (!meta.registration_endpoint.empty()) return registered_client(client, services, meta, scopes);
+                               std::vector<std::string>& scopes) {
+    const bool registers = !meta.registration_endpoint.empty();
+    const auto& document = services.addresses.client_metadata;
+    if (meta.cimd && (!registers ||
+                      (reads_client_document(services.store, meta.issuer, document) && is_published(client, document))))
+        return {document};
+    if (registers) return registered_client(client, services, meta, scopes);
     if (auto id = builtin_client_id(meta.issuer)) return {std::move(*id)};
     throw NeedsSetup();
+}
+
+void add_scopes(std::vector<std::string>& scopes, const std::vector<std::string>& more) {
+    for (const auto& scope : more)
+        if (!scope.empty() && !contains(scopes, scope)) scopes.push_back(scope);
+}
+
+// This one keeps the person signed in.
+void add_offline_access(std::vector<std::string>& scopes, const std::vector<std::string>& offered) {
+    if (contains(offered, kOfflineAccess)) add_scopes(scopes, {kOfflineAccess});
+}
+
+std::vector<std::string> scopes_named_by(const ProviderMeta& meta) {
+    auto scopes = split(meta.named_scopes, ' ');
+    add_offline_access(scopes, meta.scopes);
+    return scopes;
 }
 
 // What an earlier sign-in lacked is asked for too: by the names that the server gave, else with all that it offers. The
 // provider's page shows them to the person.
 std::vector<std::string> wanted_scopes(Store& store, const std::string& address, const ProviderMeta& meta) {
+    auto scopes = meta.named_scopes.empty() ? sign_in_scopes(meta.scopes) : scopes_named_by(meta);
     const auto connector = mcp_connector_name(*store_reader(store), address);
     const auto missing = McpState(*store_reader(store), connector, kDefaultConnection).missing_scopes();
-    if (missing && missing->empty()) return meta.scopes;
-    auto scopes = sign_in_scopes(meta.scopes);
-    for (auto& scope : split(missing.value_or(""), ' '))
-        if (!scope.empty() && !contains(scopes, scope)) scopes.push_back(std::move(scope));
+    add_scopes(scopes, missing == "" ? meta.scopes : split(missing.value_or(""), ' '));
     return scopes;
 }
 
@@ -128,6 +173,7 @@ net::FormFields authorization_query(const ProviderMeta& meta, const std::string&
         {"response_type", "code"},     {"client_id", client_id},          {"redirect_uri", redirect}, {"state", state},
         {"code_challenge", challenge}, {"code_challenge_method", "S256"}, {"resource", meta.resource}};
     if (!scopes.empty()) query.emplace_back("scope", join(scopes, " "));
+    add_nonce(query, challenge);
     // OpenID providers overlook the wish for a refresh token unless the person is asked.
     if (contains(scopes, kOfflineAccess)) query.emplace_back("prompt", "consent");
     return query;
@@ -137,11 +183,11 @@ net::FormFields authorization_query(const ProviderMeta& meta, const std::string&
 
 Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const std::string& address) {
     const AuthClient client(services.http, services.cancel);
-    const auto meta = probe_mcp_server(client, services.notes, services.store, address);
-    require_oauth(meta.kind);
+    const auto meta = look_at_mcp_server(client, services.notes, services.store, address);
+    require_sign_in(meta);
     services.notes.record_sign_in_outcome(services.store.workspace(), address, std::nullopt);
 
-    const auto scopes = wanted_scopes(services.store, address, meta);
+    auto scopes = wanted_scopes(services.store, address, meta);
     const auto identity = client_identity(client, services, meta, scopes);
     const auto pkce = make_pkce(kVerifierBytes);
     const auto state = random_token(kStateBytes);
@@ -161,7 +207,7 @@ std::vector<std::string> sign_in_scopes(const std::vector<std::string>& offered)
     std::vector<std::string> chosen;
     std::ranges::copy_if(offered, std::back_inserter(chosen), scope_is_read);
     if (chosen.empty()) std::ranges::copy_if(offered, std::back_inserter(chosen), scope_is_safe);
-    if (contains(offered, kOfflineAccess) && !contains(chosen, kOfflineAccess)) chosen.emplace_back(kOfflineAccess);
+    add_offline_access(chosen, offered);
     return chosen;
 }
 

@@ -9,7 +9,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "connections/stream_progress.h"
-#include "net/url.h"
+#include "definitions/addresses.h"
 #include "remote_mcp/reading_tools.h"
 
 namespace tavro {
@@ -195,8 +195,14 @@ void mcp_state_set(Store& store, const ConnectionSnapshot& snapshot, McpEvent ev
     update_mcp_state(store, snapshot, [&](McpState& state) { state.apply(event); });
 }
 
-std::string mcp_server_label(std::string_view connector, const ConnectorSpec& spec) {
-    if (const auto url = net::Url::parse(spec.mcp_url.value_or(""))) return url->host();
+std::string mcp_server_label(db::Connection& db, std::string_view connector, const ConnectorSpec& spec) {
+    const auto address = spec.mcp_url.value_or("");
+    if (const auto host = host_of(address)) {
+        constexpr const char* kOthers =
+            "SELECT iif(json_valid(spec), spec, '{}') ->> '$.mcp_url' FROM _tavro_connectors WHERE name<>?";
+        const auto others = db.texts(kOthers, connector);
+        return std::ranges::count(others, host, host_of) == 0 ? *host : address;
+    }
     if (connector.size() > 4 && connector.starts_with("mcp_")) connector.remove_prefix(4);
     return replace_all(connector, "_", ".");
 }
@@ -230,7 +236,7 @@ Json mcp_troubled_servers(db::Connection& db) {
     for (auto& row : db.query(kStatesInUse, kRecordKey)) {
         const auto record = parse_json(row.view(1)).value_or(nullptr);
         const ConnectorSpec spec(row.view(0), parse_json(row.view(2)).value_or(nullptr));
-        if (const auto sentence = mcp_state_sentence(mcp_server_label(row.view(0), spec), record))
+        if (const auto sentence = mcp_state_sentence(mcp_server_label(db, row.view(0), spec), record))
             servers.push_back({{"connector", row.json(0)}, {"state", record["state"]}, {"sentence", *sentence}});
     }
     return servers;

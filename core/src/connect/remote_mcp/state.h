@@ -62,9 +62,9 @@ class McpState {
 void update_mcp_state(Store& store, const ConnectionSnapshot& snapshot, const std::function<void(McpState&)>& update);
 void mcp_state_set(Store& store, const ConnectionSnapshot& snapshot, McpEvent event);
 
-// What people are told of a server. The label is the host of its address; without one, what the connector's name makes
-// of it.
-std::string mcp_server_label(std::string_view connector, const ConnectorSpec& spec);
+// What people call a server: the host of its address or, where another connector reads a server there, the whole
+// address. Without one, what the connector's name makes of it.
+std::string mcp_server_label(db::Connection& db, std::string_view connector, const ConnectorSpec& spec);
 // One sentence when the stored record needs a person; absent when all is well.
 std::optional<std::string> mcp_state_sentence(std::string_view label, JsonView record);
 

@@ -4,11 +4,11 @@
 
 #include "connections/connection_changes.h"
 #include "definitions/whole_sight.h"
-#include "link/token_answer.h"
 #include "remote_mcp/auth_requests.h"
 #include "remote_mcp/pending_sign_ins.h"
 #include "remote_mcp/server_connector.h"
 #include "remote_mcp/state.h"
+#include "sign_in/lasting_tokens.h"
 
 namespace tavro {
 
@@ -32,6 +32,11 @@ McpGrant grant_in(const ConnectorSecrets& secrets) {
     return grant;
 }
 
+// Each is empty when the answer lacks it.
+AccessToken tokens_in(const TokenAnswer& answer) {
+    return {answer.access_token, answer.usable_until(), answer.refresh_token};
+}
+
 // The token's value is empty when the provider refuses for good.
 AccessToken refresh_grant(const AuthClient& client, Store& store, const McpGrant& grant,
                           const std::string& refresh_token) {
@@ -41,7 +46,7 @@ AccessToken refresh_grant(const AuthClient& client, Store& store, const McpGrant
     auto identity = grant.client();
     try {
         const Json answer = client.provider_token_request(grant.token_endpoint, fields, identity);
-        return mcp_tokens_in(answer);
+        return tokens_in(read_token_answer(answer));
     } catch (const GrantRefused& refused) {
         if (refused.refusal == GrantRefusal::passing) throw;
         forget_unknown_client(store, grant.issuer, refused.refusal);
@@ -49,19 +54,21 @@ AccessToken refresh_grant(const AuthClient& client, Store& store, const McpGrant
     }
 }
 
-// A refused refresh token is gone, so that the connection counts as signed out until the person has signed in again.
+// A refused token is gone, so that the connection counts as signed out until the person has signed in again.
 void end_refused_sign_in(Store& store, const ConnectionSnapshot& connection) {
     with_writer(store, "system", [&](db::Connection& db) {
         if (!still_current(db, connection)) return;
-        connection_secrets_remove(db, connection.connector.name, connection.connection, {kRefreshToken});
+        forget_lasting_tokens(db, connection.connector.name, connection.connection);
         McpState(db, connection.connector.name, connection.connection).apply(McpEvent::needs_sign_in);
     });
 }
 
-AccessToken refresh(const AuthClient& client, RefreshTokens& tokens, Store& store,
-                    const ConnectionSnapshot& connection) {
+AccessToken refresh(const AuthClient& client, RefreshTokens& tokens, Store& store, const ConnectionSnapshot& connection,
+                    const std::string& refused) {
     const auto secrets = current_secrets(*store_reader(store), connection);
     const auto stored = secret_value(secrets, kRefreshToken);
+    if (stored.empty() && holds_sign_in(secrets) && secret_value(secrets, kAccessToken) != refused)
+        return stored_access_token(secrets);
     auto token =
         refresh_grant(client, store, grant_in(secrets), tokens.newest(connection_key(store, connection), stored));
     if (token.value.empty()) {
@@ -74,9 +81,10 @@ AccessToken refresh(const AuthClient& client, RefreshTokens& tokens, Store& stor
 }
 
 void store_sign_in(db::Connection& db, const ConnectionSnapshot& connection, const McpGrant& grant,
-                   const std::string& refresh_token) {
+                   const TokenAnswer& tokens) {
+    forget_lasting_tokens(db, connection.connector.name, connection.connection);
     auto secrets = current_secrets(db, connection);
-    secrets[kRefreshToken] = refresh_token;
+    secrets.merge(lasting_tokens(tokens));
     for (const auto& [name, text] : kGrantSecrets) secrets[name] = grant.*text;
     std::erase_if(secrets, [](const auto& secret) { return secret.second.empty(); });
     connection_secrets_delete(db, connection.connector.name, connection.connection);
@@ -117,26 +125,21 @@ bool disconnect(const AuthClient& client, Store& store, const std::string& addre
 
 }  // namespace
 
-AccessToken mcp_tokens_in(JsonView answer) {
-    auto tokens = read_token_answer(answer);
-    return {std::move(tokens.access_token), tokens.usable_until(), std::move(tokens.refresh_token)};
-}
-
 AccessToken McpTokens::oauth_refresh_token(const ConnectionSnapshot& connection,
                                            std::optional<std::string_view> refused) const {
-    const auto request = [&http = http_, &live = live_, &store = store_, connection](std::stop_token cut) {
-        return refresh({http, std::move(cut)}, live.refresh_tokens, store, connection);
+    const auto request = [&http = http_, &live = live_, &store = store_, connection,
+                          old = std::string(refused.value_or(""))](std::stop_token cut) {
+        return refresh({http, std::move(cut)}, live.refresh_tokens, store, connection, old);
     };
     return live_.tokens.token({connection_key(store_, connection), sign_in_basis(connection), request}, refused,
                               cancel_);
 }
 
 void McpTokens::save_sign_in(const ConnectionSnapshot& connection, const McpGrant& grant,
-                             const AccessToken& token) const {
-    const auto request = [&store = store_, connection, grant, token](std::stop_token) {
-        with_writer(store, "system",
-                    [&](db::Connection& db) { store_sign_in(db, connection, grant, token.refresh_token); });
-        return token;
+                             const TokenAnswer& tokens) const {
+    const auto request = [&store = store_, connection, grant, tokens](std::stop_token) {
+        with_writer(store, "system", [&](db::Connection& db) { store_sign_in(db, connection, grant, tokens); });
+        return tokens_in(tokens);
     };
     live_.tokens.renew({connection_key(store_, connection), sign_in_basis(connection), request}, cancel_);
 }

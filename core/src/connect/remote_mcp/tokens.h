@@ -8,14 +8,15 @@
 #include "base/error.h"
 #include "base/json_view.h"
 #include "connections/connection_snapshot.h"
+#include "link/token_answer.h"
 #include "link/token_client.h"
 #include "net/client.h"
 #include "policy/caller.h"
 #include "sign_in/live_connectors.h"
 
-// The tokens of a sign-in to a remote MCP server. The access token lives in the cache alone, the rest among the
-// connection's secrets. Refresh, sign-in and disconnect take the connection's turn in the cache, so none undoes
-// another.
+// The tokens of a sign-in to a remote MCP server. What outlives a restart stands among the connection's secrets
+// (sign_in/lasting_tokens.h), the access token in the cache. Refresh, sign-in and disconnect take the connection's turn
+// in the cache, so none undoes another.
 namespace tavro {
 
 // The connection gets no token until the person signs in again. Its stored state says so by now.
@@ -37,21 +38,19 @@ struct McpGrant {
     TokenClient client() const { return {client_id, client_secret, client_method}; }
 };
 
-// The tokens of a token endpoint's answer, each empty when it is missing.
-AccessToken mcp_tokens_in(JsonView answer);
-
 class McpTokens {
   public:
     McpTokens(net::HttpClient& http, LiveConnectors& live, Store& store, std::stop_token cancel)
         : http_(http), live_(live), store_(store), cancel_(std::move(cancel)) {}
 
-    // The cached access token, unless it is the one that the server just `refused`, or a new one for the refresh token.
+    // The cached or stored access token, unless it is the one that the server just `refused`, or a new one for the
+    // refresh token.
     // Every Error but SignInAgain may pass by itself.
     AccessToken oauth_refresh_token(const ConnectionSnapshot& connection,
                                     std::optional<std::string_view> refused = std::nullopt) const;
 
     // Replaces the whole of the connection's earlier sign-in, and records that it is signed in.
-    void save_sign_in(const ConnectionSnapshot& connection, const McpGrant& grant, const AccessToken& token) const;
+    void save_sign_in(const ConnectionSnapshot& connection, const McpGrant& grant, const TokenAnswer& tokens) const;
 
   private:
     net::HttpClient& http_;

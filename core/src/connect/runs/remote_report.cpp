@@ -30,6 +30,7 @@ void report_remote_run(ProviderCallContext& context, RunResult& result) {
     const auto tools = tools_to_compare(context);
     if (!tools && !from_window) return;
 
+    const auto label = mcp_server_label(*store_reader(context.store), snapshot.connector.name, snapshot.spec());
     update_mcp_state(context.store, snapshot, [&](McpState& state) {
         if (tools) {
             result.tool_drift = state.drift_of(*tools);
@@ -43,7 +44,7 @@ void report_remote_run(ProviderCallContext& context, RunResult& result) {
         }
         if (!result.tool_drift.is_null()) state.apply(McpEvent::tools_changed, result.tool_drift);
         const Json record = state.record();
-        result.server_sentence = mcp_state_sentence(mcp_server_label(snapshot.connector.name, snapshot.spec()), record);
+        result.server_sentence = mcp_state_sentence(label, record);
     });
 }
 

@@ -125,7 +125,7 @@ Json scheduled_run_job(const RunServices& services, Store& store, const DueSched
 
 std::shared_ptr<Job> start_scheduled_job(const RunServices& services, Store& store, const DueSchedule& schedule) {
     const auto label = fmt::format("{}.{} (schedule)", schedule.connector, schedule.stream);
-    return services.jobs.spawn({store.workspace(), kScheduler}, label, [=, &store](std::stop_token cancel) {
+    const auto run = [=, &store](std::stop_token cancel) {
         try {
             return scheduled_run_job(services, store, schedule, cancel);
         } catch (const db::Error& error) {
@@ -133,7 +133,8 @@ std::shared_ptr<Job> start_scheduled_job(const RunServices& services, Store& sto
             spdlog::warn("{} in workspace {}: {}", label, store.workspace(), error.what());
             throw;
         }
-    });
+    };
+    return services.jobs.spawn({store.workspace(), kScheduler}, label, run, schedule.connector);
 }
 
 }  // namespace
@@ -148,7 +149,8 @@ Json connector_run(const RunServices& services, const Caller& caller, const RunR
     const auto job = services.jobs.spawn(
         {caller.store.workspace(), caller.person.email},
         fmt::format("{}.{}{}", key.connector, key.stream, request.dry_run ? " (dry run)" : ""),
-        [=](std::stop_token cancel) { return run_answer(run_stream(services, caller, request, cancel)); });
+        [=](std::stop_token cancel) { return run_answer(run_stream(services, caller, request, cancel)); },
+        key.connector);
     return job->wait(services.providers.settings.job_wait);
 }
 

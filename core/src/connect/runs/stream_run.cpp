@@ -10,6 +10,7 @@
 #include "base/json_view.h"
 #include "connections/connection_changes.h"
 #include "connections/connections.h"
+#include "guard/errors.h"
 #include "guard/read.h"
 #include "provider/connection_check.h"
 #include "provider/masked_texts.h"
@@ -52,17 +53,22 @@ std::string whole_result(db::Statement& statement) {
 }
 
 // A run can last for hours, so each query is judged by the rights and policies of its own moment. It sees all that the
-// script has emitted.
+// script has emitted. `refused_for_now` becomes true when a query would have its answer a little later.
 sandbox::HostQueryFn query_callback(const std::vector<Author>& authors, const Caller& caller, RecordLoader& loader,
-                                    std::stop_token cancel) {
+                                    std::stop_token cancel, bool& refused_for_now) {
     return [&, cancel](const std::string& sql, const std::string& parameters) {
         loader.finish();
         const auto given = parse_json(parameters).value_or(nullptr);
         const Json bound = given.is_array() ? given : Json::array();
-        auto result =
-            sql_guard_read(reader_for_code(authors, Caller(caller)),
-                           GuardedQuery{.sql = sql, .parameters = bound, .answer = whole_result, .cancel = cancel});
-        return result.get<std::string>();
+        try {
+            auto result =
+                sql_guard_read(reader_for_code(authors, Caller(caller)),
+                               GuardedQuery{.sql = sql, .parameters = bound, .answer = whole_result, .cancel = cancel});
+            return result.get<std::string>();
+        } catch (const Error& refusal) {
+            refused_for_now = refused_for_now || (is_unfinished(refusal) && !is_beyond_limits(refusal));
+            throw;
+        }
     };
 }
 
@@ -167,7 +173,8 @@ class Run {
         // A cancel also drops the rest of the last batch, of which the script knows nothing.
         if (cancelled) script.complete = false;
         result_.status = cancelled ? RunStatus::cancelled : status_of_finished_run();
-        result_.cut_short = cancelled || (result_.status == RunStatus::failed && was_unanswered());
+        result_.cut_short =
+            cancelled || (result_.status == RunStatus::failed && (query_refused_for_now_ || was_unanswered()));
     }
 
     bool must_read_again() {
@@ -193,7 +200,7 @@ class Run {
         options.state = before_.state;
         options.call_budget = plan_.call_budget - calls_before_;
         options.dry_run = request_.dry_run;
-        options.query = query_callback(plan_.authors, caller_, loader_, context_.cancel);
+        options.query = query_callback(plan_.authors, caller_, loader_, context_.cancel, query_refused_for_now_);
         options.sink = [this](std::vector<std::string> records) { loader_.add(records); };
         return run_connector_code(stream.code, std::move(options), file_cells_);
     }
@@ -363,6 +370,7 @@ class Run {
     unsigned calls_before_ = 0;  // of the earlier readings
     std::int64_t missing_ = 0;   // rows that a full read did not bring
     bool marks_missing_ = false;
+    bool query_refused_for_now_ = false;
     std::vector<std::string> kept_;  // missing records that the service still has
 
     RunResult result_{.key = request_.key,

@@ -13,6 +13,8 @@ function run(ctx) {
     if (answer.isError) throw new Error(`the tool answered an error: ${textOf(answer)}`);
     const records = recordsIn(answer);
     if (!records) return ctx.moreRecords(`an answer held no list of records: ${textOf(answer)}`);
+    const error = errorIn(answer);
+    if (error) ctx.moreRecords(`an answer tells of an error beside its records: ${textOf(error)}`);
     calls++;
 
     // Some servers count their pages from 1 without saying so, and some give the last page again and again.
@@ -54,7 +56,8 @@ const isObject = value => typeof value === 'object' && value !== null;
 function recordsIn({ content, structured }) {
   if (!PATH) {
     const records = content.map(part => opened(part.text));
-    return records.every(isObject) ? records.flat() : null;
+    const isElsewhere = records.length === 0 && structured !== null;
+    return records.every(isObject) && !isElsewhere ? records.flat() : null;
   }
   if (content.length > 1 && JSON.stringify(opened(content[0].text)) === JSON.stringify(structured) &&
     content.every(part => isObject(opened(part.text)))) {
@@ -66,9 +69,21 @@ function recordsIn({ content, structured }) {
     isMember = isObject(list) && name in list;
     list = isMember ? opened(list[name]) : null;
   }
-  // Some servers leave null in the place of a record that the caller may not see.
-  if (Array.isArray(list)) return list.filter(record => record !== null);
+  // Some servers leave null in the place of a record that the caller may not see. Nulls alone are no empty list.
+  if (Array.isArray(list)) {
+    const seen = list.filter(record => record !== null);
+    return seen.length > 0 || list.length === 0 ? seen : null;
+  }
   return isMember && list === null ? [] : null;
+}
+
+// Some servers leave out the records that they could not read, and say so beside an empty or shorter list.
+function errorIn({ structured }) {
+  const answer = opened(structured);
+  if (!PATH || !isObject(answer)) return null;
+  const errors = ['error', 'errors'].filter(name => name !== PATH[0]).map(name => answer[name]);
+  const error = errors.find(value => (isObject(value) ? Object.keys(value).length > 0 : value));
+  return error ? { content: [{ text: JSON.stringify(error) }] } : null;
 }
 
 // Names are compared without their spelling: nextPageToken and next_page_token are one.

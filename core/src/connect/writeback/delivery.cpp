@@ -114,8 +114,10 @@ Json answered_values(const StreamSpec& stream, const RecordMapping& mapping, con
     return values;
 }
 
-void audit_send(Store& store, std::string_view outcome, std::string_view summary) {
-    record_audit(store, kWritebackSender, "outbox_send", outcome, summary);
+void audit_send(Store& store, const OutboxEntry& entry, std::string_view outcome) {
+    record_audit(
+        store, kWritebackSender, "outbox_send", outcome,
+        fmt::format("entry {} of {}: {} by {}", entry.id, entry.table_name, op_word(entry.op), entry.requested_by));
 }
 
 // A full disk must not make the provider get a change twice: what is known of a send is recorded as soon as that works.
@@ -138,7 +140,7 @@ void put_off(Store& store, OutboxEntry entry, std::string_view reason, std::chro
 void fail_entry(Store& store, const OutboxEntry& entry, std::string_view error,
                 std::optional<OwnError> own_error = {}) {
     record_entry_failure(store, entry, error, own_error);
-    audit_send(store, "failed", fmt::format("entry {} {}", entry.id, op_word(entry.op)));
+    audit_send(store, entry, "failed");
 }
 
 // Its steps throw what ends the send. Any other error than those of `connections/failures.h` fails the entry for good.
@@ -287,7 +289,7 @@ class Delivery {
             return true;
         }
         keep(stop_, [&] { record_entry_conflict(store_, entry_, record); });
-        audit_send(store_, "conflict", fmt::format("entry {}", entry_.id));
+        audit_send(store_, entry_, "conflict");
         return false;
     }
 
@@ -375,9 +377,7 @@ class Delivery {
             // The provider has the changes, so the entry must not come back by itself.
             throw Error(error.what());
         }
-        const auto summary = fmt::format("entry {} {}", entry_.id, op_word(entry_.op));
-        if (!done) return audit_send(store_, "failed", summary);
-        audit_send(store_, "ok", fmt::format("{} by {}", summary, entry_.requested_by));
+        audit_send(store_, entry_, done ? "ok" : "failed");
     }
 
     Providers& providers_;

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "connections/connections.h"
+#include "connectors/owned_tables.h"
 #include "definitions/whole_sight.h"
 #include "outbox/write_request.h"
 #include "runs/stream_records.h"
@@ -22,11 +23,17 @@ constexpr const char* kNoRecord =
     "the handler emitted no record the stream mapping can read (ctx.emit the provider's answer; the key column must be "
     "found in it)";
 
+// Nothing is sent for a detached connector, so its write-back cannot be on.
+void refuse_detached(db::Connection& db, const Connector& connector) {
+    if (is_detached(db, connector.spec)) throw Error(detached_sentence(connector.name));
+}
+
 HandlerPlan plan_dry_run(Store& store, const Sight& sight, const BindingKey& key) {
     auto db = store_reader(store);
     const db::Transaction one_moment(*db);
     auto snapshot = read_connection(*db, key.connector, default_connection(*db, key.connector));
     require_connector_whole(sight, snapshot.connector);
+    refuse_detached(*db, snapshot.connector);
     auto plan = plan_handlers(store, *db, std::move(snapshot), key.stream);
     if (!plan.stream.write) {
         throw Error(
@@ -128,6 +135,7 @@ Json writeback_set(const Caller& caller, const WritebackSwitch& request) {
     const auto& actor = caller.person.email;
     with_writer(caller.store, actor, [&](db::Connection& db) {
         if (request.enable) {
+            refuse_detached(db, load_connector(db, request.key.connector));
             enable_writeback(db, request.key, actor, request.hash);
         } else {
             pause_writeback(db, request.key);

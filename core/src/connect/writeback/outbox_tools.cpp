@@ -25,13 +25,18 @@ constexpr std::string_view kWithheldError =
 
 using StreamsByTable = std::map<std::string, StreamSpec>;
 
-// Those of detached connectors too, whose changes wait until somebody attaches them again or cancels the change.
+// Those of detached connectors and removed streams too, whose changes wait until somebody brings them back or cancels
+// the change.
 StreamsByTable listed_tables(db::Connection& db, const Sight& sight, const OutboxFilter& filter) {
     StreamsByTable streams;
     for (auto& stream : all_streams(db)) {
         const auto table = stream.target_table;
-        if (sight.sees(table) && filter.table.value_or(table) == table) streams.emplace(table, std::move(stream));
+        if (filter.table.value_or(table) == table && sight.sees(table)) streams.emplace(table, std::move(stream));
     }
+    // Nothing tells any more what a removed stream held, so nothing may be kept from whoever reads of its changes.
+    if (!sight.sees_everything()) return streams;
+    for (const auto& table : db.texts("SELECT DISTINCT table_name FROM _tavro_outbox_totals WHERE entries>0"))
+        if (filter.table.value_or(table) == table) streams.try_emplace(table);
     return streams;
 }
 

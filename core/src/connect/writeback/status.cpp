@@ -68,7 +68,10 @@ std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::
                             .decisions = row.named_columns(6),
                             .definition = stream ? std::optional(*stream) : std::nullopt,
                             .provider = approved_members(spec)});
-        if (detached) bindings.back().decisions["paused_reason"] = detached_sentence(row.view(0));
+        if (detached) {
+            bindings.back().decisions["paused_reason"] = detached_sentence(row.view(0));
+            bindings.back().decisions["detached"] = true;
+        }
     }
     return bindings;
 }

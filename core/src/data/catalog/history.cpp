@@ -8,6 +8,7 @@
 #include "catalog/system_columns.h"
 #include "catalog/visible.h"
 #include "db/sql.h"
+#include "guard/shown_keys.h"
 #include "policy/history.h"
 
 namespace tavro {
@@ -102,11 +103,16 @@ Json shown_side(const Sight& sight, std::string_view table, std::string_view op,
     return shown;
 }
 
-// The key as the history stores it.
+// The key as the history stores it. Whoever does not see its values would learn here that they have guessed some.
 std::string stored_row_key(db::Connection& db, const Sight& sight, const std::string& table, const std::string& given) {
     const auto columns = sql::table_columns(db, table);
     const auto key = key_columns(columns);
-    if (!sql::primary_key(columns).empty()) require_row_key(db, sight, table, key);
+    const bool is_seen = sql::primary_key(columns).empty() || std::ranges::all_of(key, [&](const auto& column) {
+                             return sees_unmasked(sight, table, column);
+                         });
+    if (!is_seen)
+        throw Error(fmt::format("you do not see the whole key of '{}', which tells its rows apart: leave out `row_key`",
+                                table));
     auto values = parse_json(given).value_or(nullptr);
     if (!values.is_array()) values = Json::array({given});
     if (values.size() != key.size())

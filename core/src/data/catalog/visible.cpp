@@ -10,14 +10,22 @@
 #include "catalog/tables.h"
 #include "db/sql.h"
 #include "guard/authorizers.h"
+#include "guard/errors.h"
 
 namespace tavro {
 
 namespace {
 
+bool reads_active_view(const Sight& sight, const std::string& table, const std::string& view) {
+    const auto& person = sight.person();
+    if (person.hides_table(view)) return false;
+    // Under a policy the view reads what the policy shows. Otherwise one hidden column closes the whole view.
+    return sight.granted() ? sees_unmasked(sight, table, "_deleted_at") : !hides_part_of(person, table);
+}
+
 [[noreturn]] void refuse_unknown_table(db::Connection& db, const Sight& sight, std::string_view table) {
-    for (const auto& [source, view] : visible_active_views(db, sight)) {
-        if (view != table) continue;
+    for (const auto& [source, view] : stream_active_views(db)) {
+        if (view != table || !reads_active_view(sight, source, view)) continue;
         throw Error(
             fmt::format("'{0}' is no table but the view of the rows of '{1}' that were not deleted, with the "
                         "same columns: read it with `sql_query`, and name '{1}' here",
@@ -25,7 +33,7 @@ namespace {
     }
     std::vector<std::string> known;
     for (auto& row : db.query("SELECT name FROM _tavro_tables WHERE kind='table' ORDER BY name"))
-        if (sight.sees(row.view(0))) known.push_back(row.text(0));
+        if (may_know_of(sight, row.text(0))) known.push_back(row.text(0));
     throw Error(fmt::format("table '{}' unknown. Tables in this space: {}.", table,
                             known.empty() ? "none" : join(known, ", ")));
 }
@@ -72,13 +80,8 @@ std::map<std::string, std::vector<VisibleField>> visible_columns_by_table(db::Co
 }
 
 std::map<std::string, std::string> visible_active_views(db::Connection& db, const Sight& sight) {
-    const auto& person = sight.person();
-    const auto can_read = [&](const std::string& table) {
-        // Under a policy the view reads what the policy shows. Otherwise one hidden column closes the whole view.
-        return sight.granted() ? sees_unmasked(sight, table, "_deleted_at") : !hides_part_of(person, table);
-    };
     auto views = stream_active_views(db);
-    std::erase_if(views, [&](const auto& entry) { return !can_read(entry.first) || person.hides_table(entry.second); });
+    std::erase_if(views, [&](const auto& entry) { return !reads_active_view(sight, entry.first, entry.second); });
     return views;
 }
 

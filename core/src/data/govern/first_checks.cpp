@@ -12,37 +12,58 @@ namespace tavro {
 namespace {
 
 constexpr auto kPauseAfterFailure = std::chrono::seconds(10);
+constexpr auto kShortTrial = std::chrono::milliseconds(250);
 
 bool owes_checks(Store& store) {
     return store_reader(store)->count("SELECT EXISTS(SELECT 1 FROM _tavro_policy_versions WHERE checking=1)") != 0;
 }
 
+// The digests of the tables that the version shows; none when its rules no longer parse.
+TableDigests digests_of(const PolicyVersion& version, const ScriptMasks& scripts, const Schema& schema) {
+    const auto [spec, errors] = parse_policy_spec(version.principal.kind, version.spec_json(), scripts);
+    if (!errors.empty()) return {};
+    return table_digests(spec, compile_row_scopes(spec, version.principal.name, schema.tables), schema);
+}
+
+// A table that has changed while it was tried is not proved as it is.
 void keep_passed(Store& store, const PolicyVersion& version, const std::string& table, const std::string& digest) {
     with_writer(store, "system", [&](db::Connection& db) {
-        db.run(
-            "UPDATE _tavro_policy_versions SET passed=json_patch(coalesce(passed,'{}'), ?) WHERE name=? AND version=?",
-            Json{{table, digest}}, version.policy, version.number);
+        const auto digests = digests_of(version, script_masks(store), read_schema(db));
+        const auto now = digests.find(table);
+        if (now != digests.end() && now->second == digest) patch_passed(db, version, {{table, digest}});
     });
 }
 
-// False when no policy in force owes a check. A change of the tables makes the same policy come again.
-bool check_next_policy(Store& store, const std::stop_token& stop) {
+// Tries the next policy that owes a check, after the one of this name. Gives its name; absent when there is none.
+std::optional<std::string> check_next_policy(Store& store, const std::string& last, std::chrono::milliseconds time,
+                                             const std::stop_token& stop) {
     const auto judged = policies_in_force(store);
-    const auto next = std::ranges::find_if(judged.policies, &ActivePolicy::in_first_check);
-    if (next == judged.policies.end()) return false;
+    const auto next = std::ranges::find_if(judged.policies, [&](const ActivePolicy& policy) {
+        return policy.in_first_check && policy.version.policy > last;
+    });
+    if (next == judged.policies.end()) return std::nullopt;
     PolicyCheck check(store, *next, judged.schema);
     check.compare_rules();
-    check.try_changed_tables(
-        stop, [&](const auto& table, const auto& digest) { keep_passed(store, next->version, table, digest); });
+    const auto keep = [&](const auto& table, const auto& digest) { keep_passed(store, next->version, table, digest); };
+    check.try_changed_tables({.time = time, .stop = stop, .keep = keep});
     // What the stop has ended proves nothing.
-    if (!stop.stop_requested()) record_checks(store, judged, {check});
-    return true;
+    const bool has_ended = check.finished() || time == db::kQueryTime;
+    if (has_ended && !stop.stop_requested()) record_checks(store, judged, {check});
+    return next->version.policy;
+}
+
+// Most tables are proved at once. So each gets a short trial first, and nobody waits for the slow tables of others.
+void check_all_policies(Store& store, const std::stop_token& stop) {
+    for (std::optional<std::string> last = ""; last && !stop.stop_requested();)
+        last = check_next_policy(store, *last, kShortTrial, stop);
+    // A change of the tables makes the same policy come again.
+    while (!stop.stop_requested() && check_next_policy(store, "", db::kQueryTime, stop)) continue;
 }
 
 void check_policies(Store& store, const std::stop_token& stop) {
     while (!stop.stop_requested()) {
         try {
-            if (!check_next_policy(store, stop)) return;
+            return check_all_policies(store, stop);
         } catch (const std::exception& error) {
             spdlog::error("the policies of '{}' are not checked yet: {}", store.workspace(), error.what());
             if (!sleep_for(stop, kPauseAfterFailure)) return;
@@ -56,10 +77,7 @@ void owe_first_checks(db::Connection& db, const ScriptMasks& scripts) {
     const auto [policies, schema] = policies_in_force(db);
     for (const auto& policy : policies) {
         const auto& version = policy.version;
-        const auto [spec, errors] = parse_policy_spec(version.principal.kind, version.spec_json(), scripts);
-        if (!errors.empty()) continue;
-        const auto scopes = compile_row_scopes(spec, version.principal.name, schema.tables);
-        const auto digests = table_digests(spec, scopes, schema);
+        const auto digests = digests_of(version, scripts, schema);
         const auto changed = changed_tables(digests, policy.passed);
         if (changed.empty()) continue;
         auto still_passed = digests;

@@ -37,12 +37,12 @@ Name entry_meant(const UserTables& known, const std::string& entry) {
     const auto dot = entry.find('.');
     if (dot == entry.npos) return same_or_similar(entry, tables);
 
-    const auto column = entry.substr(dot + 1);
-    auto table = same_name(entry.substr(0, dot), tables);
+    const auto name = entry.substr(0, dot), column = entry.substr(dot + 1);
+    auto table = same_name(name, tables);
     // SQL also writes a table as main.salaries.
-    if (!table)
-        if (auto named = same_name(column, tables)) return named;
-    if (!table) table = name_meant(entry.substr(0, dot), tables);
+    if (!table && ascii_iequals(name, "main")) return entry_meant(known, column);
+    if (!table) table = name_meant(name, tables);
+    if (column.empty() || column == "*") return table;
     const auto meant = table ? same_or_similar(column, known.at(*table)) : std::nullopt;
     return meant ? Name(*table + "." + *meant) : std::nullopt;
 }

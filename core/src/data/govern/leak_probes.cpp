@@ -80,8 +80,10 @@ std::optional<int> index_of(const Names& names, std::string_view name) {
 
 class LeakProbes {
   public:
-    LeakProbes(Store& store, const PolicyVersion& version, const PolicySpec& spec)
-        : store_(store),
+    LeakProbes(Store& store, const PolicyVersion& version, const PolicySpec& spec,
+               std::chrono::milliseconds time = db::kQueryTime)
+        : time_(time),
+          store_(store),
           db_(store_reader(store)),
           version_(version),
           spec_(spec),
@@ -207,6 +209,7 @@ class LeakProbes {
         } catch (const Error& refusal) {
             fail(table + ": SELECT * works for a member", refusal);
         }
+        if (beyond_limits_ && time_ < db::kQueryTime) return;
         if (rows) probe_rows(table, shown, *rows);
         for (const auto& [title, sql, detail] : kAroundAView)
             probe(fmt::format("{}: {}", table, title), refuses(replace_all(sql, "{t}", sql::ident(table)), kTableRows),
@@ -236,7 +239,7 @@ class LeakProbes {
             return Json();
         };
         const auto sql = "SELECT * FROM " + sql::ident(table);
-        reader_.read({.sql = sql, .parameters = Json::array(), .answer = look});
+        reader_.read({.sql = sql, .parameters = Json::array(), .answer = look, .time = time_});
         return seen;
     }
 
@@ -294,7 +297,7 @@ class LeakProbes {
     // The keys of the scope as JSON texts, which tell the number 1 from the text "1".
     std::set<std::string> scope_keys(const std::string& scope) {
         auto db = reader_with_policy_functions(store_, member_.person.email);
-        return db::within_limits(*db, db::kQueryTime, [&] {
+        return db::within_limits(*db, time_, [&] {
             std::set<std::string> keys;
             for (auto& row : db->query(check_predicate(scope, version_.principal.name)))
                 keys.insert(json_text(row.json(0)));
@@ -367,6 +370,7 @@ class LeakProbes {
                 {"probes", std::move(probes_)}};
     }
 
+    const std::chrono::milliseconds time_;  // for each read
     Store& store_;
     Reader db_;
     const PolicyVersion& version_;
@@ -387,8 +391,8 @@ LeakReport run_leak_probes(Store& store, const PolicyVersion& version, const Pol
 }
 
 LeakVerdict leak_verdict(Store& store, const PolicyVersion& version, const PolicySpec& spec,
-                         const std::set<std::string>& tables) {
-    return LeakProbes(store, version, spec).run_on(tables);
+                         const std::set<std::string>& tables, std::chrono::milliseconds time) {
+    return LeakProbes(store, version, spec, time).run_on(tables);
 }
 
 }  // namespace tavro

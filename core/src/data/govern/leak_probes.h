@@ -1,9 +1,11 @@
 #pragma once
 
+#include <chrono>
 #include <set>
 #include <string>
 
 #include "base/json.h"
+#include "db/limits.h"
 #include "govern/records.h"
 #include "policy/spec.h"
 #include "store/store.h"
@@ -29,8 +31,9 @@ struct LeakReport {
 // own, parsed. Throws when the probes themselves cannot run.
 LeakReport run_leak_probes(Store& store, const PolicyVersion& version, const PolicySpec& spec);
 
-// The same probes of these tables alone.
+// The same probes of these tables alone. With less than the usual time for a read, they end at the first one that takes
+// longer.
 LeakVerdict leak_verdict(Store& store, const PolicyVersion& version, const PolicySpec& spec,
-                         const std::set<std::string>& tables);
+                         const std::set<std::string>& tables, std::chrono::milliseconds time = db::kQueryTime);
 
 }  // namespace tavro

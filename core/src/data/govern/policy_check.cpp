@@ -66,6 +66,11 @@ PoliciesInForce policies_in_force(Store& store) {
     return policies_in_force(*db);
 }
 
+void patch_passed(db::Connection& db, const PolicyVersion& version, const Json& tables) {
+    db.run("UPDATE _tavro_policy_versions SET passed=json_patch(coalesce(passed,'{}'), ?) WHERE name=? AND version=?",
+           tables, version.policy, version.number);
+}
+
 PolicyCheck::PolicyCheck(Store& store, const ActivePolicy& policy, const Schema& schema)
     : store_(store),
       policy_(policy),
@@ -83,18 +88,18 @@ void PolicyCheck::compare_rules() {
     digests_ = table_digests(parsed_.spec, scopes_, schema_);
 }
 
-void PolicyCheck::try_changed_tables(const std::stop_token& stop, const Keep& keep) {
+void PolicyCheck::try_changed_tables(const Trial& trial) {
     const auto changed = changed_tables(digests_, policy_.passed);
     tried_ = finished_ = true;
     if (changed.empty()) return;
     try {
         check_views();
         for (const auto& table : changed) {
-            if (state_ == PolicyState::closed || stop.stop_requested()) return;
-            if (!try_table(table)) {
+            if (state_ == PolicyState::closed || trial.stop.stop_requested()) return;
+            if (!try_table(table, trial.time)) {
                 finished_ = state_ == PolicyState::closed;
-            } else if (keep) {
-                keep(table, digests_.at(table));
+            } else if (trial.keep) {
+                trial.keep(table, digests_.at(table));
             }
         }
     } catch (const std::exception& error) {
@@ -104,8 +109,13 @@ void PolicyCheck::try_changed_tables(const std::stop_token& stop, const Keep& ke
 }
 
 void PolicyCheck::record(db::Connection& db) const {
-    if (!tried_) return;
     const auto& version = policy_.version;
+    if (!tried_) {
+        // Its first check goes on, and tries again what it had proved before the table changed.
+        Json stale = Json::object();
+        for (const auto& table : changed_tables(digests_, policy_.passed)) stale[table] = nullptr;
+        return patch_passed(db, version, stale);
+    }
     if (policy_.in_first_check)
         db.run("UPDATE _tavro_policy_versions SET checking=0 WHERE name=? AND version=?", version.policy,
                version.number);
@@ -176,8 +186,8 @@ void PolicyCheck::check_views() {
     }
 }
 
-bool PolicyCheck::try_table(const std::string& table) {
-    switch (leak_verdict(store_, policy_.version, parsed_.spec, {table})) {
+bool PolicyCheck::try_table(const std::string& table, std::chrono::milliseconds time) {
+    switch (leak_verdict(store_, policy_.version, parsed_.spec, {table}, time)) {
         case LeakVerdict::sound:
             return true;
         case LeakVerdict::leaks:
@@ -185,7 +195,7 @@ bool PolicyCheck::try_table(const std::string& table) {
             return false;
         case LeakVerdict::beyond_limits:
             // It would take as long at every start. An open table stays open, and a leak is not disproved.
-            return policy_.state != PolicyState::closed;
+            return time >= db::kQueryTime && policy_.state != PolicyState::closed;
         case LeakVerdict::interrupted:
             return false;
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <optional>
@@ -8,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "db/limits.h"
 #include "govern/newcomers.h"
 #include "govern/probed_tables.h"
 #include "govern/records.h"
@@ -36,6 +38,9 @@ struct PoliciesInForce {
 PoliciesInForce policies_in_force(db::Connection& db);
 PoliciesInForce policies_in_force(Store& store);
 
+// Adds tables to those that the version has been proved for, each with its digest, or takes them away with null.
+void patch_passed(db::Connection& db, const PolicyVersion& version, const Json& tables);
+
 // One reason for a review task.
 struct Finding {
     std::string policy, table, reason;
@@ -50,9 +55,14 @@ class PolicyCheck {
     PolicyCheck(Store& store, const ActivePolicy& policy, const Schema& schema);
 
     void compare_rules();
-    // Is told of each table as soon as it needs no new trial, with its digest.
-    using Keep = std::function<void(const std::string& table, const std::string& digest)>;
-    void try_changed_tables(const std::stop_token& stop = {}, const Keep& keep = {});
+    struct Trial {
+        // For each read of a table. What takes longer than a shorter time than the usual one has yet to be tried.
+        std::chrono::milliseconds time = db::kQueryTime;
+        std::stop_token stop = {};
+        // Is told of each table as soon as it needs no new trial, with its digest.
+        std::function<void(const std::string& table, const std::string& digest)> keep = nullptr;
+    };
+    void try_changed_tables(const Trial& trial);
 
     const std::string& policy() const { return policy_.version.policy; }
     const Findings& findings() const { return findings_; }
@@ -69,7 +79,7 @@ class PolicyCheck {
     void check_new_columns(const std::string& table, const std::vector<std::string>& columns);
     void check_views();
     // Whether the table needs no new trial.
-    bool try_table(const std::string& table);
+    bool try_table(const std::string& table, std::chrono::milliseconds time);
 
     Store& store_;
     const ActivePolicy& policy_;

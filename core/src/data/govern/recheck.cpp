@@ -15,7 +15,7 @@ void recheck(Store& store) {
     for (const auto& policy : judged.policies) {
         auto& check = checks.emplace_back(store, policy, judged.schema);
         check.compare_rules();
-        if (!policy.in_first_check) check.try_changed_tables();
+        if (!policy.in_first_check) check.try_changed_tables({});
     }
     record_checks(store, judged, checks);
 }

@@ -68,13 +68,26 @@ void save_team(db::Connection& db, const Team& team, const Members& members) {
         db.run("INSERT INTO _tavro_team_members(team, email) VALUES(?,?)", team.name, email);
 }
 
-// ", joined: ana@x.org, left: bo@x.org"
-std::string membership_changes(const std::vector<std::string>& former, const Members& members) {
+// {", joined: ana@x.org, left: bo@x.org"}. The audit keeps only the beginning of a long entry, so that many people take
+// several.
+std::vector<std::string> membership_changes(const std::vector<std::string>& former, const Members& members) {
+    constexpr std::size_t kLongest = 110;
     std::vector<std::string> joined, left;
     std::ranges::set_difference(members, former, std::back_inserter(joined));
     std::ranges::set_difference(former, members, std::back_inserter(left));
-    return (joined.empty() ? "" : ", joined: " + join(joined, ", ")) +
-           (left.empty() ? "" : ", left: " + join(left, ", "));
+    std::vector<std::string> entries(1);
+    for (const auto& [change, people] : {std::pair(", joined: ", joined), {", left: ", left}}) {
+        bool is_named = false;
+        for (const auto& email : people) {
+            if (!entries.back().empty() && entries.back().size() + email.size() > kLongest) {
+                entries.emplace_back();
+                is_named = false;
+            }
+            entries.back() += (is_named ? ", " : change) + email;
+            is_named = true;
+        }
+    }
+    return entries;
 }
 
 // What the team policies leave each person to see, by their address.
@@ -116,7 +129,8 @@ class TablesOfTeams {
         const auto effective = effective_policy(store_, *db_, policies);
         place->second.policies = effective.labels;
         for (const auto& [table, columns] : user_tables(*db_))
-            if (!effective.applies() || effective.shows_table(table)) place->second.tables.insert(table);
+            if (!effective.applies() || effective.being_checked(table) || effective.shows_table(table))
+                place->second.tables.insert(table);
         return place->second;
     }
 
@@ -146,7 +160,7 @@ template <typename Prepare>
 Json set_team(Store& store, Team team, std::string_view actor, Prepare&& prepare) {
     if (!is_governed_name(team.name))
         throw Error("a team name is letters, digits, space, - _ . (60 characters at most)");
-    std::string changes;
+    std::vector<std::string> changes;
     Json answer = with_writer(store, actor, [&](db::Connection& db) {
         prepare(db, team);
         const auto members = normal_members(team.members);
@@ -160,8 +174,9 @@ Json set_team(Store& store, Team team, std::string_view actor, Prepare&& prepare
         if (auto changed = changed_views(db, before, people); !changed.empty()) saved["see_now"] = std::move(changed);
         return saved;
     });
-    record_audit(store, actor, "team_set", "ok",
-                 fmt::format("{}: {} member(s){}", team.name, answer.at("members").size(), changes));
+    for (const auto& change : changes)
+        record_audit(store, actor, "team_set", "ok",
+                     fmt::format("{}: {} member(s){}", team.name, answer.at("members").size(), change));
     return answer;
 }
 
@@ -175,6 +190,17 @@ Json delete_team(db::Connection& db, const std::string& name) {
                         *policy, name));
     db.run("DELETE FROM _tavro_team_members WHERE team=?", name);
     return {{"removed", db.run("DELETE FROM _tavro_teams WHERE name=?", name)}};
+}
+
+// Deletes the team, after `prepare(db)` in the same transaction.
+template <typename Prepare>
+Json remove_team(Store& store, const std::string& name, std::string_view actor, Prepare&& prepare) {
+    Json answer = with_writer(store, actor, [&](db::Connection& db) {
+        prepare(db);
+        return delete_team(db, name);
+    });
+    if (answer.at("removed") != 0) record_audit(store, actor, "team_delete", "ok", name);
+    return answer;
 }
 
 }  // namespace
@@ -250,14 +276,11 @@ Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLin
 
 Json team_delete(const Caller& caller, const std::string& name) {
     require_unbound(caller);
-    return with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
-        refuse_linked(db, name);
-        return delete_team(db, name);
-    });
+    return remove_team(caller.store, name, caller.person.email, [&](db::Connection& db) { refuse_linked(db, name); });
 }
 
 Json team_delete_linked(Store& store, const std::string& name) {
-    return with_writer(store, kDirectoryActor, [&](db::Connection& db) { return delete_team(db, name); });
+    return remove_team(store, name, kDirectoryActor, [](db::Connection&) {});
 }
 
 Json team_list(const Caller& caller) {

@@ -23,17 +23,18 @@ constexpr std::size_t kMostCellsInLine = 16'384;
 
 [[noreturn]] void unreadable(const std::string& reason) { throw Error("the file is not readable as CSV: " + reason); }
 
-// The format of a text that is no table, by how it starts; empty for any other text.
+// The format of a text that is no table, by its beginning; empty for any other text.
 std::string_view other_format(std::string_view text) {
     constexpr std::size_t kJudgedBytes = 1000;
-    static constexpr std::pair<std::string_view, std::string_view> kStarts[] = {
-        {"{\"", "JSON"}, {"{}", "JSON"},   {"[{", "JSON"},    {"[\"", "JSON"},           {"[[", "JSON"},
-        {"[]", "JSON"},  {"<?xml", "XML"}, {"<html", "HTML"}, {"<!doctypehtml", "HTML"},
-    };
+    constexpr std::string_view kJsonStarts[] = {"{\"", "{}", "[{", "[\"", "[[", "[]"};
+    constexpr std::string_view kMarkupStarts[] = {"<?xml", "<!doctype", "<!--", "<html"};
     const auto beginning = ascii_lower(remove_space(text.substr(0, kJudgedBytes)));
-    for (const auto& [start, format] : kStarts)
-        if (beginning.starts_with(start)) return format;
-    return {};
+    const auto starts_with = [&](std::string_view start) { return beginning.starts_with(start); };
+    if (std::ranges::any_of(kJsonStarts, starts_with)) return "JSON";
+    // The names of columns may stand in tags too, as <DATE> or <b>Date</b>, but not in tags within tags.
+    const bool nests_elements = beginning.starts_with('<') && beginning.find("</") != beginning.npos &&
+                                beginning.find("><") == beginning.find('>');
+    return nests_elements || std::ranges::any_of(kMarkupStarts, starts_with) ? "HTML or XML" : "";
 }
 
 char given_delimiter(std::string_view delimiter) {
@@ -326,6 +327,8 @@ std::string told_columns(const std::vector<std::string>& header) {
 
 CsvFile read_csv_file(std::string bytes, const CsvFormat& format) {
     CsvFile csv;
+    // DOS programs end a text with this mark.
+    if (bytes.ends_with("\n\x1A")) bytes.pop_back();
     auto decoded = decode_text(std::move(bytes), format.encoding, format.earlier_encoding);
     if (decoded.text.find('\0') != std::string::npos)
         unreadable("it holds zero bytes, so it is not text; export it as CSV in UTF-8");

@@ -14,13 +14,17 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kSampleRows = 5;
-constexpr std::size_t kShownCharacters = 2000;
 constexpr std::size_t kOuterLines = 20;
 constexpr std::size_t kOuterCharacters = 200;
 constexpr std::size_t kShownColumns = 500;  // a table takes no more
 constexpr std::size_t kColumnCharacters = 200;
 
-std::string shown(std::string_view cell) { return abridged(cell, kShownCharacters); }
+// The cells of a wide file are shown shorter, so that all of them together stay readable.
+std::string shown(const CsvFile& csv, std::string_view cell) {
+    constexpr std::size_t kAllCells = 100'000, kShortest = 40, kLongest = 2000;
+    const auto cells = std::max<std::size_t>(csv.header.size(), 1) * (kSampleRows + 1);
+    return abridged(cell, std::clamp(kAllCells / cells, kShortest, kLongest));
+}
 
 Json outer_lines(const std::vector<CsvFile::OuterLine>& lines) {
     Json shown_lines = Json::array();
@@ -51,7 +55,7 @@ Json column_profiles(const CsvFile& csv) {
         const auto& [cells, first] = columns[column];
         profiles.push_back({{"column", abridged(csv.header[column], kColumnCharacters)},
                             {"filled", cells},
-                            {"example", cells == 0 ? Json() : Json(shown(first))}});
+                            {"example", cells == 0 ? Json() : Json(shown(csv, first))}});
     }
     if (columns.size() < csv.header.size()) profiles.push_back({{"more", csv.header.size() - columns.size()}});
     return profiles;
@@ -73,7 +77,7 @@ Json csv_profile(std::string_view file, std::string_view name, const CsvFile& cs
     for (std::size_t i = 0; i < std::min(csv.row_count(), kSampleRows); ++i) {
         Json cells = Json::array();
         for (std::size_t column = 0; column < std::min(csv.width(i), kShownColumns); ++column)
-            cells.push_back(shown(csv.cell(i, column)));
+            cells.push_back(shown(csv, csv.cell(i, column)));
         sample.push_back(std::move(cells));
     }
     Json profile = {

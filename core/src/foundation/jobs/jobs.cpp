@@ -9,6 +9,7 @@
 
 #include "base/crypto.h"
 #include "base/error.h"
+#include "jobs/shares.h"
 
 namespace tavro {
 
@@ -27,23 +28,6 @@ constexpr const char* kEndsWithServer =
     "the server is stopping, and this job ends with it. What it already wrote stays. When the server is back, "
     "`connector_run_list` shows how far a run came, and `connector_run` runs it again.";
 
-// One of the places of those who wait.
-class Place {
-  public:
-    explicit Place(JobWaiters& waiters) : waiters_(waiters), taken_(waiters.try_acquire()) {}
-    ~Place() {
-        if (taken_) waiters_.release();
-    }
-    Place(const Place&) = delete;
-    Place& operator=(const Place&) = delete;
-
-    bool taken() const { return taken_; }
-
-  private:
-    JobWaiters& waiters_;
-    const bool taken_;
-};
-
 [[noreturn]] void refuse_unknown_job(std::string_view id) {
     throw Error(fmt::format(
         "job '{}' unknown (jobs are kept in memory: a restart of the server forgets them; `connector_run_list` keeps "
@@ -53,13 +37,12 @@ class Place {
 
 }  // namespace
 
-Job::Job(JobOwner owner, std::string label, std::stop_token server_stop, std::shared_ptr<JobWaiters> waiters)
+Job::Job(JobOwner owner, std::string label, std::stop_token server_stop)
     : id_("job_" + random_hex(6)),
       owner_(std::move(owner)),
       label_(std::move(label)),
       started_(std::chrono::steady_clock::now()),
       server_stop_(server_stop),
-      waiters_(std::move(waiters)),
       cancel_(server_stop) {}
 
 bool Job::running() const {
@@ -73,8 +56,7 @@ std::optional<std::size_t> Job::outcome_size() const {
 }
 
 Json Job::wait(std::chrono::duration<double> longest) const {
-    const Place place(*waiters_);
-    const auto deadline = deadline_after(place.taken() ? longest : std::chrono::duration<double>::zero());
+    const auto deadline = deadline_after(longest);
     std::unique_lock lock(mutex_);
     const auto ended = [&] { return outcome_.has_value(); };
     finished_.wait_until(lock, server_stop_, deadline, ended);
@@ -100,8 +82,9 @@ void Job::finish(Outcome outcome) {
     finished_.notify_all();
 }
 
-std::shared_ptr<Job> JobRegistry::spawn(JobOwner owner, std::string label, Body body) {
-    const auto job = std::make_shared<Job>(std::move(owner), std::move(label), server_stop_, waiters_);
+std::shared_ptr<Job> JobRegistry::spawn(JobOwner owner, std::string label, Body body, std::string_view connector) {
+    const auto shares = job_shares(owner.workspace, owner.person, connector);
+    const auto job = std::make_shared<Job>(std::move(owner), std::move(label), server_stop_);
     auto run = [job, body = std::move(body)]() mutable {
         Job::Outcome outcome;
         try {
@@ -118,7 +101,7 @@ std::shared_ptr<Job> JobRegistry::spawn(JobOwner owner, std::string label, Body 
         job->finish(std::move(outcome));
     };
     if (server_stop_.stop_requested()) throw Error("the server is stopping: try again when it is back");
-    if (!pool_.post(std::move(run))) throw Error("the server cannot start a job now: try again later");
+    if (!pool_.post(std::move(run), shares)) throw Error("the server cannot start a job now: try again later");
 
     std::lock_guard lock(mutex_);
     forget_oldest_finished();

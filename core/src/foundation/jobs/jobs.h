@@ -7,7 +7,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <semaphore>
 #include <string>
 #include <string_view>
 
@@ -25,14 +24,10 @@ struct JobOwner {
     bool operator==(const JobOwner&) const = default;
 };
 
-// Whoever waits for a job holds a thread of the pool, which must keep some for the jobs and for other requests.
-inline constexpr std::ptrdiff_t kMostJobWaiters = 256;
-using JobWaiters = std::counting_semaphore<kMostJobWaiters>;
-
 class Job {
   public:
-    // The job's flag follows the server's. All jobs share the places of those who wait.
-    Job(JobOwner owner, std::string label, std::stop_token server_stop, std::shared_ptr<JobWaiters> waiters);
+    // The job's flag follows the server's.
+    Job(JobOwner owner, std::string label, std::stop_token server_stop);
 
     const std::string& id() const { return id_; }
     bool running() const;
@@ -40,8 +35,8 @@ class Job {
     // Asks the body to stop. A job that has ended keeps its outcome.
     void cancel() { cancel_.raise(); }
 
-    // The body's value, or its Error, as soon as there is one. When the time is up, too many wait already, or the job
-    // does not end soon after the server's stop: an answer with the status "running" that says how to go on.
+    // The body's value, or its Error, as soon as there is one. When the time is up, or the job does not end soon after
+    // the server's stop: an answer with the status "running" that says how to go on.
     Json wait(std::chrono::duration<double> longest) const;
 
   private:
@@ -60,7 +55,6 @@ class Job {
     const std::string label_;
     const std::chrono::steady_clock::time_point started_;
     const std::stop_token server_stop_;
-    const std::shared_ptr<JobWaiters> waiters_;
     CancelFlag cancel_;
 
     mutable std::mutex mutex_;
@@ -77,8 +71,9 @@ class JobRegistry {
     // Is given the job's cancel flag. What it throws is the job's failure.
     using Body = std::function<Json(std::stop_token cancel)>;
 
-    // Starts the body on the pool. Refuses once the server stops; the body is then destroyed without having run.
-    std::shared_ptr<Job> spawn(JobOwner owner, std::string label, Body body);
+    // Starts the body on the pool, as soon as its owner's share of the jobs, and that of the connector that it asks,
+    // have room. Refuses once the server stops; the body is then destroyed without having run.
+    std::shared_ptr<Job> spawn(JobOwner owner, std::string label, Body body, std::string_view connector = "");
 
     // Another owner's job is refused like an unknown one.
     std::shared_ptr<Job> find(std::string_view id, const JobOwner& caller) const;
@@ -88,7 +83,6 @@ class JobRegistry {
 
     BlockingPool& pool_;
     const std::stop_token server_stop_;
-    const std::shared_ptr<JobWaiters> waiters_ = std::make_shared<JobWaiters>(kMostJobWaiters);
     mutable std::mutex mutex_;
     std::map<std::string, std::shared_ptr<Job>, std::less<>> jobs_;
 };

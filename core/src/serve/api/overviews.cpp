@@ -58,7 +58,9 @@ Answer site_icon(RouteCall& call) {
 }
 
 Answer activity_page(WorkspaceCall& call) {
-    return activity(call.caller, {.search = call.query("search"), .before = parse_integer(call.query("before"))});
+    return activity(call.caller, {.search = call.query("search"),
+                                  .before = parse_integer(call.query("before")),
+                                  .only_changes = call.query("only") == "changes"});
 }
 
 Answer feedback_list(WorkspaceCall& call) { return Json{{"feedback", newest_feedback(call.caller, kListedFeedback)}}; }

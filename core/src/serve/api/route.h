@@ -23,20 +23,30 @@ enum class Passes {
     readers,        // people with `read`, and managers
 };
 
+// What the frame records of the calls that pass the guard.
+enum class Audit {
+    nothing,
+    refusals,  // the operation records what it changes, and one change is one entry
+    everything,
+};
+
 struct Guard {
     // A route whose row names no guard is closed to all.
     enum class Kind { closed, open, service, local, admin, provision } kind = Kind::closed;
     Passes passes = Passes::administrator;  // for admin
     std::string_view action = "";
-    bool audited = false;
+    Audit audit = Audit::nothing;
 };
 inline constexpr Guard kOpen{Guard::Kind::open};
 inline constexpr Guard kService{Guard::Kind::service};
 inline constexpr Guard kLocal{Guard::Kind::local};
 inline constexpr Guard kProvision{Guard::Kind::provision};
-constexpr Guard admin(Passes passes, std::string_view action) { return {Guard::Kind::admin, passes, action, false}; }
+constexpr Guard admin(Passes passes, std::string_view action) { return {Guard::Kind::admin, passes, action}; }
 constexpr Guard audited_admin(Passes passes, std::string_view action) {
-    return {Guard::Kind::admin, passes, action, true};
+    return {Guard::Kind::admin, passes, action, Audit::everything};
+}
+constexpr Guard self_audited_admin(Passes passes, std::string_view action) {
+    return {Guard::Kind::admin, passes, action, Audit::refusals};
 }
 
 // How an operation's error text is answered.

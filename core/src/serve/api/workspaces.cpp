@@ -2,12 +2,19 @@
 
 #include "base/text.h"
 #include "base/version.h"
+#include "jobs/shares.h"
 #include "store/backups.h"
 
 namespace tavro::api {
 
+namespace {
+// Longer than any request may compute. Where some have waited for so long, and none was taken up meanwhile, the server
+// answers nobody.
+constexpr auto kLongestSilence = std::chrono::minutes(1);
+}  // namespace
+
 Answer health(ServerCall& call) {
-    return Json{{"ok", true},
+    return Json{{"ok", !call.state.pool.is_stuck(kRequests, kLongestSilence)},
                 {"encrypted_at_rest", call.state.registry.default_store().encrypted_at_rest()},
                 {"version", kVersion}};
 }

@@ -8,16 +8,36 @@ namespace {
 
 constexpr std::size_t kPage = 30;
 
+// The tools that only read and leave an entry. Those of people under access policies are so many that nobody would find
+// a change among them.
+constexpr std::string_view kReadingTools[] = {"connector_call",
+                                              "connector_mcp_tools",
+                                              "extension_anonymization_suggest",
+                                              "extension_meaning_passage_search",
+                                              "extension_meaning_status",
+                                              "extension_transform_test",
+                                              "file_profile",
+                                              "outbox_list",
+                                              "question_run",
+                                              "sql_query",
+                                              "table_describe",
+                                              "table_history",
+                                              "table_profile",
+                                              "workspace_describe"};
+
 }  // namespace
 
 Json activity(const Caller& caller, const ActivityPage& page) {
     Json entries = Json::array();
     auto db = store_reader(caller.store);
-    for (auto& row : db->query("SELECT id, at, actor, tool, outcome, summary FROM _tavro_audit "
+    // The administrator's changes are recorded under two names.
+    for (auto& row : db->query("SELECT id, at, who AS actor, tool, outcome, summary "
+                               "FROM (SELECT *, iif(actor=?5, 'administrator', actor) AS who FROM _tavro_audit) "
                                "WHERE (?1 IS NULL OR actor=?1) AND (?2 IS NULL OR id<?2) "
-                               "AND instr(lower(concat_ws(' ', actor, tool, summary)), lower(?3)) "
-                               "ORDER BY id DESC LIMIT ?4",
-                               caller.only_author(), page.before, page.search, kPage + 1))
+                               "AND instr(lower(concat_ws(' ', who, tool, summary)), lower(?3)) "
+                               "AND tool NOT IN (SELECT value FROM json_each(?6)) ORDER BY id DESC LIMIT ?4",
+                               caller.only_author(), page.before, page.search, kPage + 1, kAdministrator,
+                               page.only_changes ? Json(kReadingTools) : Json::array()))
         entries.push_back(row.named_columns(0));
     const bool has_more = entries.size() > kPage;
     if (has_more) entries.elements().pop_back();

@@ -12,6 +12,7 @@ namespace tavro {
 struct ActivityPage {
     std::string search = "";  // a part of who did it, of what was done or of what it was about
     std::optional<std::int64_t> before = std::nullopt;  // the `id` of an entry: only older ones
+    bool only_changes = false;                          // without the calls of tools that only read
 };
 // {audit, has_more}: who did what to which table or person, newest first. Older entries may quote values, so whoever
 // does not see everything reads only their own.

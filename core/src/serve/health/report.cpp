@@ -108,9 +108,10 @@ Names waiting_changes(db::Connection& db, const VisibleStreams& visible, bool se
     Names problems;
     for (const auto& [connector, stream, failed, error] : outbox_troubles(db)) {
         if (!visible.shows(connector, stream)) continue;
-        problems.push_back(fmt::format("changes of {}.{} {}: {}", connector, stream,
-                                       failed ? "could not be written back" : "wait to be written back",
-                                       sees_everything ? error : "`outbox_list` tells why"));
+        problems.push_back(
+            fmt::format("changes of {}.{} {}: {}", connector, stream,
+                        failed ? "could not be written back, see Write-back in the console" : "wait to be written back",
+                        sees_everything ? error : "`outbox_list` tells why"));
     }
     return problems;
 }

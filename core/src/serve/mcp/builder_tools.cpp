@@ -37,7 +37,7 @@ std::vector<Tool> builder_tools() {
     return {
         {"connector_builder_open", open_world | opens_builder, "Open the connector builder", "schema",
          in_builder(builder_open)},
-        {"connector_builder_step", none, "Report a result and get the next task", "schema", in_builder(builder_step)},
+        {"connector_builder_step", waits, "Report a result and get the next task", "schema", in_builder(builder_step)},
         {"connector_builder_app", app_only, "Connector builder screen", "schema", in_builder(builder_app)},
     };
 }

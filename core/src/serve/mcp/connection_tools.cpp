@@ -23,13 +23,16 @@ Json check_connection(ToolCall& call) {
 }
 
 Json call_provider(ToolCall& call) {
+    // The call only reads, so it also ends once nobody waits for it.
+    CancelFlag cancel(call.server.stop.token());
+    const std::stop_callback on_leaving(call.caller.cancel, [&] { cancel.raise(); });
     const SingleCall request{.connector = call.args.text("connector"),
                              .connection = connection_argument(call),
                              .method = call.args.text("method"),
                              .path = call.args.text("path"),
                              .query = call.args.json("query"),
                              .body = call.args.json("body")};
-    return connector_call(call.server.providers, call.caller, request, call.server.stop.token());
+    return connector_call(call.server.providers, call.caller, request, cancel.token());
 }
 
 Json list_remote_tools(ToolCall& call) {
@@ -43,7 +46,7 @@ std::vector<Tool> connection_tools() {
     using enum Tool::Trait;
     return {
         {"connector_authenticate", read_only, "Connector sign-in status", "read", sign_in_status},
-        {"connection_check", read_only, "Check a connection is signed in", "read", check_connection},
+        {"connection_check", read_only | waits, "Check a connection is signed in", "read", check_connection},
         {"connection_list", read_only, "List connections", "read", list_connections},
         {"connector_call", read_only | open_world | app_only, "Call connector", "read", call_provider},
         {"connector_mcp_tools", read_only | open_world, "Connector mcp tools", "read", list_remote_tools},

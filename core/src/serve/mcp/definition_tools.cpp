@@ -61,7 +61,7 @@ Json define_check(ToolCall& call) {
 std::vector<Tool> definition_tools() {
     using enum Tool::Trait;
     return {
-        {"question_define", destructive, "Define question", "schema", define_question, "name"},
+        {"question_define", destructive | self_audited, "Define question", "schema", define_question, "name"},
         {"question_run", read_only | audit_policy, "Run question", "read",
          [](ToolCall& call) { return question_run(call.caller, question_run_of(call.args)); }},
         {"question_record", audit_policy, "Record question", "write", record_question},

@@ -30,12 +30,36 @@ void audit_policies(const ToolCall& call, bool succeeded) try {
     spdlog::warn("a call of {} is not recorded with its policies: {}", call.tool.name, error.what());
 }
 
+// Where the change itself begins, after what a WITH prepares.
+std::size_t start_of_change(std::string_view sql) {
+    const auto code = sql::code_of(sql);
+    int depth = 0;
+    for (std::string_view rest = code; !rest.empty();) {
+        const auto word = sql::leading_word(rest);
+        const auto is = [&](std::string_view verb) { return ascii_iequals(word, verb); };
+        // Unlike the other words, REPLACE may also be a name.
+        const bool changes = is("insert") || is("update") || is("delete") ||
+                             (is("replace") && ascii_iequals(sql::leading_word(trim(rest.substr(7))), "into"));
+        if (depth == 0 && changes) return code.size() - rest.size();
+        if (rest.front() == '(') ++depth;
+        if (rest.front() == ')') --depth;
+        rest.remove_prefix(std::max<std::size_t>(word.size(), 1));
+    }
+    return 0;
+}
+
+// The change with its table comes first, because the audit keeps only the beginning.
+std::string audited_sql(std::string_view sql) {
+    const auto start = start_of_change(sql);
+    return std::string(trim(sql::without_values(sql.substr(start)) + ' ' + sql::without_values(sql.substr(0, start))));
+}
+
 Json run_handler(ToolCall& call) {
     const Tool& tool = call.tool;
     const auto record = [&](bool succeeded) {
-        if (tool.audited.empty()) return;
+        if (tool.audited.empty() || (succeeded && tool.is(Tool::self_audited))) return;
         const auto subject = call.args.text(tool.audited);
-        audit_call(call, succeeded, tool.audited == "sql" ? sql::without_values(subject) : subject);
+        audit_call(call, succeeded, tool.audited == "sql" ? audited_sql(subject) : subject);
     };
     try {
         if (tool.right != kForEverybody) require_right(call.caller.person, tool.right);

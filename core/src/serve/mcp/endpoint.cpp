@@ -10,6 +10,7 @@
 #include "base/version.h"
 #include "embedded/builder_page.h"
 #include "embedded/instructions.h"
+#include "jobs/shares.h"
 #include "net/url.h"
 
 namespace tavro {
@@ -69,6 +70,10 @@ Json taken_from(Json& object, const char* name) {
 
 const net::Response kAccepted = {.status = 202, .headers = {}, .body = {}};
 
+net::Response later(PoolShares shares, std::function<net::Response()> answer) {
+    return {.later = std::make_shared<net::Later>(net::Later{std::move(shares), std::move(answer)})};
+}
+
 net::Response reply(int status, std::string body) {
     return {.status = status, .headers = {{"content-type", "application/json"}}, .body = std::move(body)};
 }
@@ -105,16 +110,27 @@ net::Response McpEndpoint::answer(std::string_view text, const Sender& sender) c
             fmt::format("{} messages at once are too many: send up to {}", parsed->size(), kMostMessages);
         return reply(400, R"({"jsonrpc":"2.0","id":null,"error":)" + error_text(-32600, refusal) + "}");
     }
+    // Any of them may call a tool that waits.
+    const auto messages = std::make_shared<Json>(std::move(*parsed));
+    return later(waiting_shares(sender.workspace, sender.identity, ""),
+                 [=, this] { return answer_all(*messages, sender); });
+}
+
+net::Response McpEndpoint::answer_all(Json& messages, const Sender& sender) const {
     std::vector<std::string> answers;
-    for (Json& message : *parsed)
-        if (auto single = answer_one(message, sender); !single.body.empty()) answers.push_back(std::move(single.body));
+    std::size_t size = 0;
+    for (Json& message : messages) {
+        auto single = whole(answer_one(message, sender, size < kLongestResult));
+        size += single.body.size();
+        if (!single.body.empty()) answers.push_back(std::move(single.body));
+    }
     return answers.empty() ? kAccepted : reply(200, "[" + join(answers, ",") + "]");
 }
 
-net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender) const {
+net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender, bool has_room) const {
     const JsonView message = parsed;
     const auto id = message.json("id");
-    const auto answer = [&](int status, std::string_view member, std::string_view value) {
+    const auto answer = [id](int status, std::string_view member, std::string_view value) {
         return reply(status, fmt::format(R"({{"jsonrpc":"2.0","id":{},"{}":{}}})", json_text(id), member, value));
     };
     const auto name = message.maybe_text("method");
@@ -127,12 +143,26 @@ net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender) const 
     // A notification, whatever it is called. A known method is carried out all the same, for whoever left out the id.
     if (!is_known && (!message.has("id") || name->starts_with("notifications/"))) return kAccepted;
     if (!is_known) return answer(200, "error", error_text(-32601, fmt::format("method '{}' unknown", *name)));
-    const RunningCalls::Place place(calls_, call_key(sender, id), sender.cancel);
-    auto waiting = sender;
-    waiting.cancel = place.token();
-    Json params = taken_from(parsed, "params");
-    const auto result = (this->*method->result)(params, waiting);
-    return result ? answer(200, "result", *result) : answer(200, "error", error_text(-32002, "resource not found"));
+    if (!has_room)
+        return answer(200, "error",
+                      error_text(-32600,
+                                 "nothing was done: the answers to the messages before it are too large already. "
+                                 "Send it again by itself"));
+    const auto place = std::make_shared<RunningCalls::Place>(calls_, call_key(sender, id), sender.cancel);
+    const auto params = std::make_shared<Json>(taken_from(parsed, "params"));
+    const auto finish = [=, this] {
+        auto waiting = sender;
+        waiting.cancel = place->token();
+        const auto result = (this->*method->result)(*params, waiting);
+        return result ? answer(200, "result", *result) : answer(200, "error", error_text(-32002, "resource not found"));
+    };
+    const JsonView call = *params;
+    const auto* tool = *name == "tools/call" ? dispatcher_.catalog().find(call.text("name")) : nullptr;
+    if (!tool || !tool->waits_for_others()) return finish();
+    return later(waiting_shares(sender.workspace, sender.identity, call["arguments"].text("connector")), [=] {
+        // Nobody works for a caller who left while the call had no thread.
+        return place->token().stop_requested() ? answer(200, "result", refusal_result("cancelled")) : finish();
+    });
 }
 
 std::optional<std::string> McpEndpoint::ping(Json&, const Sender&) const { return "{}"; }

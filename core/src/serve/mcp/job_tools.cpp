@@ -28,7 +28,7 @@ Json job_cancel(ToolCall& call) {
 std::vector<Tool> job_tools() {
     using enum Tool::Trait;
     return {
-        {"job_status", read_only, "Job status", kForEverybody, job_status},
+        {"job_status", read_only | waits, "Job status", kForEverybody, job_status},
         {"job_cancel", destructive, "Cancel a job", kForEverybody, job_cancel},
     };
 }

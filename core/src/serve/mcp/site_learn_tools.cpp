@@ -60,7 +60,7 @@ std::vector<Tool> site_learn_tools() {
     return {
         {"site_learn_start", destructive | open_world, "Learn a connector from a site", "schema", on_session(start),
          "session"},
-        {"site_learn_status", read_only, "Follow the demonstration", "schema", on_session(reading_site<follow>),
+        {"site_learn_status", read_only | waits, "Follow the demonstration", "schema", on_session(reading_site<follow>),
          "session"},
         {"site_learn_calls", read_only, "List the site's exchanges", "schema", on_session(reading_site<list_exchanges>),
          "session"},

@@ -39,6 +39,8 @@ struct Tool {
         app_only = 8,        // for the connector builder's screen, hidden from the model
         opens_builder = 16,  // shows the connector builder's screen
         audit_policy = 32,   // every call under an access policy is recorded
+        waits = 64,          // for a provider, a job or the person, though no agent is told that it is open_world
+        self_audited = 128,  // the operation records what it changed, so of its calls only the refused ones are
     };
 
     std::string_view name;
@@ -54,6 +56,8 @@ struct Tool {
     std::string_view audited = {};
 
     bool is(Trait trait) const { return (traits & trait) != 0; }
+    // Whether a call may take as long as others please. It then counts towards the shares of those who wait.
+    bool waits_for_others() const { return is(open_world) || is(waits); }
 };
 
 // Records the call in the workspace's audit, as "ok" or "refused". The summary is what the call was about: an SQL text,

@@ -3,6 +3,7 @@
 #include <spdlog/spdlog.h>
 
 #include "base/text.h"
+#include "jobs/shares.h"
 #include "net/answers.h"
 #include "net/websocket.h"
 #include "server/guards.h"
@@ -65,9 +66,7 @@ class Passage {
         auto failure = failure_of([&] { std::visit(handle, route_.handle); });
         record_outcome(route_.guard, visitor_, join(path_, "/"), !failure && answer->status < 400);
         if (failure) return std::move(*failure);
-        // A proxy may answer in the server's place, so the pages believe a success only with this header.
-        answer->headers.add("x-tavro-answer", "1");
-        return std::move(*answer);
+        return marked(std::move(*answer));
     }
 
     net::Response answer_without_body(const std::string& reason) {
@@ -78,6 +77,17 @@ class Passage {
     }
 
   private:
+    // A proxy may answer in the server's place, so the pages believe a success only with this header.
+    static net::Response marked(net::Response answer) {
+        if (answer.later) {
+            const auto finish = [later = answer.later] { return marked(later->answer()); };
+            answer.later = std::make_shared<net::Later>(net::Later{answer.later->shares, finish});
+        } else {
+            answer.headers.add("x-tavro-answer", "1");
+        }
+        return answer;
+    }
+
     Refusal read_body(std::optional<Json>& json) {
         if (route_.options.body == Body::websocket) return net::websocket_refusal(request_);
         if (route_.options.body != Body::json) return std::nullopt;
@@ -174,6 +184,7 @@ net::Plan Frame::plan(const Route& route, std::vector<std::string> path, const n
     const auto passage = std::make_shared<Passage>(server_, route, std::move(path), head);
     net::Plan plan{.body_limit = options.body_limit,
                    .in_place = options.in_place,
+                   .shares = request_shares(header_text(head, "x-tavro-person")),
                    .handle = [passage](const net::Request&) { return passage->answer(); }};
     if (options.check_head || options.body == Body::file) {
         plan.refuse = [passage](const net::Request&) { return passage->admit(); };

@@ -96,7 +96,7 @@ std::optional<net::Response> refuse_admin(const Guard& guard, ServerState& serve
                                           Visitor& visitor) {
     const auto token = bearer_digest(request);
     if (equal_digests(token, server.admin_digest)) {
-        if (guard.audited) visitor.store = find_workspace(server, request_workspace(server, request));
+        if (guard.audit != Audit::nothing) visitor.store = find_workspace(server, request_workspace(server, request));
         return std::nullopt;
     }
     if (equal_digests(token, server.service_digest)) return refuse_person(guard, server, request, visitor);
@@ -142,7 +142,7 @@ std::optional<net::Response> refuse(const Guard& guard, ServerState& server, con
 }
 
 void record_outcome(const Guard& guard, const Visitor& visitor, std::string_view subject, bool succeeded) {
-    if (!guard.audited || !visitor.store) return;
+    if (!visitor.store || guard.audit == Audit::nothing || (succeeded && guard.audit == Audit::refusals)) return;
     audit(guard, *visitor.store, visitor.person ? visitor.person->email : "administrator", succeeded ? "ok" : "refused",
           subject);
 }

@@ -98,7 +98,7 @@ TEST_F(Definitions, CreateExtendReleaseAndReattachTables) {
     EXPECT_EQ(rows("SELECT id FROM items_active WHERE price IS NULL"), "1");
     EXPECT_EQ(rows("SELECT count(detached_at) FROM _tavro_tables"), "0");
     EXPECT_EQ(rows("SELECT version||saved_by FROM _tavro_connector_versions WHERE version>2"), "3boss@example.com");
-    EXPECT_THAT(audit("connector_define"), StartsWith("ok:shop v1 ok:shop ok:shop v2"));
+    EXPECT_THAT(audit("connector_define"), StartsWith("ok:shop v1 ok:shop v2 ok:shop v3"));
 }
 
 TEST_F(Definitions, KeepOneOwnerPerTableAndStoreNothingOfARefusedVersion) {
@@ -642,8 +642,8 @@ TEST_F(Definitions, AreListedWithoutTheirCode) {
         test::changed(with_streams({stream_spec("tools")}), R"({"base_url":null,"mcp_url":"https://203.0.113.9/a"})"),
         "mcp_tools");
     const auto stored = load_connector(store, "mcp_tools");
-    EXPECT_EQ(mcp_server_label(stored.name, stored.spec), "203.0.113.9");
-    EXPECT_EQ(mcp_server_label("mcp_example_org", {}), "example.org");
+    EXPECT_EQ(mcp_server_label(*store_reader(store), stored.name, stored.spec), "203.0.113.9");
+    EXPECT_EQ(mcp_server_label(*store_reader(store), "mcp_example_org", {}), "example.org");
 }
 
 }  // namespace

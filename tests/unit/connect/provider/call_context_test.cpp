@@ -63,6 +63,17 @@ TEST_F(CallContext, CountsTriesAndMasksLinksButNotAddresses) {
     EXPECT_EQ(std::tuple(stats().requests, stats().retries, stats().rate_limited), std::tuple(3, 2, 1));
 }
 
+TEST_F(CallContext, AnErrorPageInAnUnknownCharsetKeepsItsStatus) {
+    define(provider.url());
+    const auto strange = [](int status) {
+        return Reply::text("caf\xE9", status).header("content-type", "text/html; charset=polish");
+    };
+    provider.queue({strange(503), Reply::text("here"), strange(404), strange(200)});
+    EXPECT_EQ(get(*context()).text, "here");
+    EXPECT_EQ(get(*context()).text, "café");
+    EXPECT_EQ(error_of([&] { get(*context()); }), "unknown charset 'polish'");
+}
+
 TEST_F(CallContext, RefusesAnAnswerThatItCannotReadToItsEnd) {
     define(provider.url());
     const std::string whole(8'000'000, 'x');

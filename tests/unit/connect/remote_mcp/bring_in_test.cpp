@@ -143,7 +143,10 @@ TEST_F(McpBringIn, AnAnswerWithoutAListDeletesNothingAndAnEmptyListAll) {
     const Json brought = bring_in();
     const std::pair<Json, const char*> cases[] = {
         {{{"content", {text_part("Come back later.")}}}, R"(["ok",false,"1a 2b 3c 4d 5e 6f 7g"])"},
-        {structured({{"items", nullptr}}), R"(["ok",true,""])"},
+        {structured({{"items", nullptr}, {"errors", {{{"message", "timeout"}}}}}),
+         R"(["ok",false,"1a 2b 3c 4d 5e 6f 7g"])"},
+        {structured({{"items", {nullptr, nullptr}}}), R"(["ok",false,"1a 2b 3c 4d 5e 6f 7g"])"},
+        {structured({{"items", nullptr}, {"errors", Json::array()}}), R"(["ok",true,""])"},
     };
     for (const auto& [answer, expected] : cases) {
         remote.tool_result = [&](const Json&) { return answer; };
@@ -159,6 +162,8 @@ TEST_F(McpBringIn, AnAnswerWithoutAnyResultIsNoEmptyList) {
     const Json brought = bring_in();
     remote.tool_result = [](const Json&) { return Json::object(); };
     EXPECT_EQ(run_items()["status"], "failed");
+    remote.tool_result = [](const Json&) { return structured({{"error", "The database is closed."}}); };
+    EXPECT_EQ(run_items()["complete"], false);
     EXPECT_EQ(active(brought), "1a 2b 3c 4d 5e 6f 7g");
 }
 

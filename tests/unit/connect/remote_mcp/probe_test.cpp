@@ -38,6 +38,9 @@ TEST_F(McpProbe, JudgesTheFirstAnswerByItsStatusAlone) {
         {Reply::status(503), "unreachable the server answered HTTP 503 to the first request"},
         {Reply::status(308), "error the server redirected (HTTP 308): redirects are refused"},
         {Reply::status(401), "token"},
+        {Reply::json(
+             {{"id", 1}, {"error", {{"code", -32022}, {"data", {{"supported", {"2026-07-28", "2027-01-31"}}}}}}}, 400),
+         "error the server speaks only a newer MCP protocol than Tavro (2026-07-28, 2027-01-31)"},
         {Reply::drop(), "unreachable the request failed: connection refused or host unreachable"},
     };
     for (const auto& [reply, expected] : cases) {
@@ -123,16 +126,20 @@ TEST_F(McpProbe, TriesThreePlacesForEachDocument) {
     EXPECT_EQ(join(probe(remote.address(), true).scopes, " "), "all offline_access") << "an empty list is no list";
 }
 
-TEST_F(McpProbe, CachesAGoodAnswerForADayAndNoFailure) {
+TEST_F(McpProbe, KeepsForADayHowOneSignsInAndNothingElse) {
     const auto age = [&](int seconds) {
         with_writer(space, "system",
                     [&](db::Connection& db) { db.run("UPDATE _tavro_mcp_probe SET at=at-?", seconds); });
     };
     EXPECT_EQ(probe(remote.address(), false).kind, "none");
+    remote.queue({Reply::status(401)});
+    EXPECT_EQ(probe(remote.address(), false).kind, "token") << "its metadata is away";
+    remote.require_sign_in();
+    EXPECT_EQ(probe(remote.address(), false).kind, "oauth_auto");
     remote.on("/mcp", Reply::status(503));
     EXPECT_EQ(probe(remote.address(), true).kind, "unreachable");
     age(86'000);
-    EXPECT_EQ(verdict(remote.address(), false), "none the server answered HTTP 503 to the first request");
+    EXPECT_EQ(verdict(remote.address(), false), "oauth_auto the server answered HTTP 503 to the first request");
     EXPECT_EQ(probe(remote.address() + "/", false).kind, "error");
     age(400);
     EXPECT_EQ(probe(remote.address(), false).kind, "unreachable");

@@ -57,7 +57,9 @@ struct McpSession : testing::Test {
     McpClientSession session(const std::string& token = "the-secret") { return session_over(http, token); }
     McpClientSession session_over(net::HttpClient& client, const std::string& token = "the-secret") {
         const auto mask = [](std::string_view text) { return replace_all(text, "the-secret", "***"); };
-        return {client, closer, {remote.address(), {{"Authorization", "Bearer " + token}}, mask, {}, timeout}};
+        return {client,
+                closer,
+                {remote.address(), {{"Authorization", "Bearer " + token}}, "check the secret", mask, {}, timeout}};
     }
     std::string failure_of(const Reply& reply) {
         remote.on("/mcp", reply);
@@ -158,9 +160,7 @@ TEST_F(McpSession, SaysHowTheServerMisbehaved) {
         {Reply::stream({"{"}).then_drop(), "the MCP server's answer was cut"},
         {Reply::status(307).header("location", remote.url("/elsewhere")),
          "the MCP server redirected the request: redirects are refused (give the final address)"},
-        {Reply::status(403),
-         "the MCP server refused the credentials (HTTP 403): check the secret. A server with a sign-in of its own is "
-         "connected by a person, in the Tavro window (Connectors) or, without it, as docs/remote-servers.md shows"},
+        {Reply::status(403), "the MCP server refused the credentials (HTTP 403): check the secret"},
         {Reply::json({{"error", {{"code", -32600}, {"message", "the-secret\n is old"}}}}, 400),
          "the MCP server answered HTTP 400 (*** is old)"},
         {Reply::endless(std::string(65'536, ' ')), too_large},
@@ -173,6 +173,18 @@ TEST_F(McpSession, SaysHowTheServerMisbehaved) {
     };
     for (const auto& [reply, expected] : cases) EXPECT_EQ(failure_of(reply), expected);
     EXPECT_TRUE(remote.requests("/elsewhere").empty());
+}
+
+TEST_F(McpSession, AServerWithoutToolsHasAnEmptyList) {
+    remote.on("/mcp", [&](const KeptRequest& request) {
+        if (member(request.json(), "method") != "tools/list") return remote.answer(request);
+        return Reply::json(
+            {{"id", member(request.json(), "id")}, {"error", {{"code", -32601}, {"message", "Method not found"}}}});
+    });
+    auto open = session();
+    open.open();
+    EXPECT_EQ(open.list_tools(), Json::array());
+    EXPECT_FALSE(open.has_more_tools());
 }
 
 TEST_F(McpSession, KeepsItsTimeLimit) {

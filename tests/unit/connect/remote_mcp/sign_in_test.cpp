@@ -4,7 +4,9 @@
 
 #include "base/text.h"
 #include "link/token_answer.h"
+#include "remote_mcp/pending_sign_ins.h"
 #include "remote_mcp/server_connector.h"
+#include "remote_mcp/state.h"
 #include "remote_mcp/tokens.h"
 #include "remote_space.h"
 
@@ -45,8 +47,8 @@ TEST(McpScopes, ReadingComesFirstThenWhatIsHarmless) {
 }
 
 TEST(TokenLifetime, LosesATenthOrAMinuteAndStaysWithinBounds) {
-    const std::pair<Json, double> cases[] = {{nullptr, 3540}, {"soon", 3540}, {"nan", 3540},      {"50", 45},
-                                             {50, 45},        {-7, 1},        {1e300, 31'535'940}};
+    const std::pair<Json, double> cases[] = {{nullptr, 3540}, {"soon", 3540}, {"nan", 3540}, {"50", 45},
+                                             {50, 45},        {-7, 1},        {1e300, 1e300}};
     for (const auto& [expires_in, seconds] : cases) {
         const Json answer = {{"expires_in", expires_in}};
         const auto earliest = deadline_after(std::chrono::duration<double>(seconds - 0.001));
@@ -92,9 +94,9 @@ TEST_F(McpSignIn, StartsOnlyWhereItCanEnd) {
     remote.queue({Reply::status(500)});
     EXPECT_EQ(start(), "this server could not be reached or does not follow the sign-in rules");
     remote.require_sign_in();
-    remote.queue("/register",
-                 {Reply::json({{"error", "invalid_client_metadata"}, {"error_description", "no such scope"}}, 400),
-                  Reply::json({{"client_id", std::string(500, 'c')}})});
+    const auto refusal =
+        Reply::json({{"error", "invalid_client_metadata"}, {"error_description", "no such scope"}}, 400);
+    remote.queue("/register", {refusal, refusal, Reply::json({{"client_id", std::string(500, 'c')}})});
     EXPECT_EQ(start(), "the provider refused to register Tavro (no such scope)");
     EXPECT_EQ(start(), "the provider gave no client id");
     settings.mcp_sign_in.announced = true;
@@ -168,13 +170,87 @@ TEST_F(McpSignIn, ARightThatItLacksIsAskedForAtTheNextOne) {
         remote.queue(
             "/mcp",
             {Reply::json({{"error_description", "Required scope"}}, 403).header("www-authenticate", challenge)});
-        EXPECT_THAT(bare_text(tools()), HasSubstr("refused the credentials (HTTP 403: Required scope)"));
+        EXPECT_THAT(bare_text(tools()),
+                    HasSubstr("refused the credentials (HTTP 403: Required scope): the person signs"));
         EXPECT_EQ(window_entry()["state"], "needs_sign_in");
         EXPECT_EQ(route(api::local_mcp_probe)["signed_in"], false);
         EXPECT_EQ(asked_scopes(), expected);
         EXPECT_EQ(window_entry()["state"], "connected");
         EXPECT_EQ(tools()["count"], 1);
     }
+}
+
+TEST_F(McpSignIn, AsksForTheScopesThatTheServerNamesElseForNothingPersonal) {
+    remote.require_sign_in();
+    remote.metadata_changes["scopes_supported"] = {"openid", "profile", "address", "phone", "groups", "offline_access"};
+    for (const auto& [named, asked] : {std::pair{", scope=\"groups  write\"", "groups write offline_access"},
+                                       {"", "openid profile offline_access"}}) {
+        const auto challenge = "Bearer resource_metadata=\"" + remote.url("/resource") + "\"" + named;
+        remote.queue("/mcp", {Reply::status(401).header("www-authenticate", challenge)});
+        const std::string url = route(api::mcp_sign_in_start).at("authorization_url");
+        EXPECT_EQ(net::query_value(net::Url::parse(url)->query().value(), "scope"), asked);
+    }
+}
+
+TEST_F(McpSignIn, AnOpenIdProviderGetsANonceAndMustRepeatIt) {
+    remote.require_sign_in();
+    remote.resource_changes = {{"scopes_supported", {"openid"}}};
+    const auto challenge = "Bearer resource_metadata=\"" + remote.url("/resource") + "\"";
+    for (const bool own : {false, true}) {
+        remote.queue("/mcp", {Reply::status(401).header("www-authenticate", challenge)});
+        const std::string url = route(api::mcp_sign_in_start).at("authorization_url");
+        const auto nonce = net::query_value(net::Url::parse(url)->query().value(), "nonce").value_or("");
+        EXPECT_NE(nonce, "");
+        const auto claims = base64url(json_text({{"nonce", own ? nonce : "of-another"}}));
+        remote.token_changes["id_token"] = "e30." + claims + ".c2ln";
+        EXPECT_THAT(callback(remote.approve(url)).body,
+                    HasSubstr(own ? "You're connected" : "belongs to another sign-in"));
+    }
+}
+
+TEST_F(McpSignIn, RegistersWhereTheProviderCannotReadTheIdentityDocument) {
+    remote.require_sign_in();
+    remote.metadata_changes["client_id_metadata_document_supported"] = true;
+    const auto client = [&] {
+        const std::string url = route(api::mcp_sign_in_start).at("authorization_url");
+        return net::query_value(net::Url::parse(url)->query().value(), "client_id").value_or("");
+    };
+    const auto& document = settings.mcp_sign_in.client_metadata = "https://127.0.0.1:1/identity.json";
+    EXPECT_EQ(client(), "client-one") << "nobody can read it";
+    execute("DELETE FROM _tavro_mcp_clients");
+    EXPECT_TRUE(reads_client_document(store, remote.url(), document));
+    EXPECT_FALSE(reads_client_document(store, remote.url(), "http://127.0.0.1/identity.json"));
+
+    remote.metadata_changes["registration_endpoint"] = nullptr;
+    EXPECT_EQ(client(), document) << "there is no other way";
+    EXPECT_FALSE(reads_client_document(store, remote.url(), document)) << "the browser did not come back";
+    remote.metadata_changes.erase("registration_endpoint");
+    sign_in();
+    route(api::mcp_disconnect);
+    EXPECT_FALSE(reads_client_document(store, remote.url(), document)) << "a registered client was good";
+}
+
+TEST_F(McpSignIn, RegistersAsNativeWhereTheBrowserReturnsToThisMachine) {
+    remote.require_sign_in();
+    for (const auto& [redirect, type] : {std::pair<const char*, Json>{"https://back.example/callback", nullptr},
+                                         {"http://127.0.0.1:10000/callback", "native"}}) {
+        settings.mcp_sign_in.redirect = redirect;
+        start_sign_in();
+        EXPECT_EQ(member(remote.requests("/register").back().json(), "application_type"), type);
+    }
+}
+
+TEST_F(McpSignIn, AsksForNoMoreThanAClientMayThatCannotNameItsScopes) {
+    remote.require_sign_in();
+    remote.resource_changes = {{"scopes_supported", {"openid", "profile", "roles", "offline_access"}}};
+    remote.registration["scope"] = "profile offline_access phone";
+    remote.on("/register", [&](const KeptRequest& request) {
+        return request.json().contains("scope") ? Reply::status(403) : Reply::json(remote.registration, 201);
+    });
+    const auto challenge = "Bearer resource_metadata=\"" + remote.url("/resource") + "\"";
+    remote.queue("/mcp", {Reply::status(401).header("www-authenticate", challenge)});
+    const std::string url = route(api::mcp_sign_in_start).at("authorization_url");
+    EXPECT_EQ(net::query_value(net::Url::parse(url)->query().value(), "scope"), "openid profile offline_access");
 }
 
 TEST_F(McpSignIn, RegistersAnewOnceTheProviderMayHaveLostTheClient) {
@@ -245,9 +321,20 @@ TEST_F(McpSignIn, ANewOneKeepsNoSecretOfTheOldAndNeedsNoRefreshToken) {
     EXPECT_EQ(bring_in()["status"], "ok");
 
     drop_access_token();
+    EXPECT_EQ(route(api::local_mcp_probe)["signed_in"], true);
+    EXPECT_EQ(run_items()["status"], "ok");
+    remote.expire_access_token();
+    EXPECT_THAT(bare_text(run_items()["error"]), HasSubstr("needs to be signed in again"));
     EXPECT_EQ(route(api::local_mcp_probe)["signed_in"], false);
     EXPECT_THAT(bare_text(run_items()), HasSubstr("'mcp_s127_0_0_1' is not connected"));
     EXPECT_EQ(window_entry()["state"], "needs_sign_in");
+
+    remote.token_changes["expires_in"] = 7200;
+    EXPECT_THAT(callback(start_sign_in()).body,
+                testing::ContainsRegex("connected to 127.0.0.1 until 2[0-9-]* [0-9:]* UTC, and needs a new sign-in"));
+    drop_access_token();
+    EXPECT_EQ(run_items()["status"], "ok");
+    EXPECT_THAT(ending_sign_ins(*store_reader(store)), testing::ElementsAre(HasSubstr("the person signs in to the")));
 }
 
 TEST_F(McpSignIn, ADetachEndsOneThatIsUnderWay) {
@@ -290,7 +377,7 @@ TEST_F(McpSignIn, ServersOnOneHostShareNothing) {
     });
     EXPECT_EQ(members(route(api::local_mcp_probe, there), {"kind", "signed_in", "last"}),
               R"(["oauth_auto",false,null])");
-    EXPECT_THAT(bare_text(tools(there)), HasSubstr("refused the credentials (HTTP 401)"));
+    EXPECT_THAT(bare_text(tools(there)), HasSubstr("refused the credentials (HTTP 401): none were sent"));
     EXPECT_EQ(route(api::mcp_disconnect, there)["revoked_at_provider"], false);
     for (const auto& request : remote.requests("/bob/mcp")) EXPECT_EQ(request.header("authorization"), "");
 
@@ -304,6 +391,8 @@ TEST_F(McpSignIn, ServersOnOneHostShareNothing) {
     EXPECT_EQ(members(listed[1], {"id", "name"}), json_text(Json::array({"mcp_s127_0_0_1_2", there["url"]})));
 
     EXPECT_EQ(route(api::mcp_disconnect, there)["revoked_at_provider"], true);
+    EXPECT_EQ(mcp_troubled_servers(*store_reader(store))[0]["sentence"],
+              there["url"].get<std::string>() + " is disconnected");
     EXPECT_TRUE(remote.requests("/revoke").empty());
     EXPECT_EQ(stored(), before);
 }

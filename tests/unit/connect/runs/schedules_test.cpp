@@ -406,6 +406,16 @@ TEST_F(Schedules, ARunThatWasCutShortIsSoonRepeated) {
               "failed,the server ended during this run");
 }
 
+TEST_F(Schedules, ARunWhoseQueryMeetsPoliciesThatAreBeingCheckedIsSoonRepeated) {
+    prepare("ctx.query('SELECT * FROM items')", R"({"schedule":{"every_minutes":1440}})");
+    enable();
+    join_team("Sales", "ana@example.com");
+    policy("p", "team", "Sales", R"({"tables":{"items":{"columns":{"id":"allow"}}}})");
+    execute("UPDATE _tavro_policy_versions SET checking=1");
+    tick_when_due();
+    EXPECT_EQ(rows("SELECT next_run < datetime('now','+2 minutes') FROM _tavro_connector_schedule"), "1");
+}
+
 TEST_F(Schedules, ARunPlannedByAClockThatStoodAheadIsDue) {
     prepare("", kHourly);
     enable();

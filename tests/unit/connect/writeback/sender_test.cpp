@@ -47,7 +47,7 @@ TEST_F(WritebackSender, HandsTheChangeToTheHandlerWithItsTypes) {
     EXPECT_EQ(row_a("size, _sync_state, _import_id"), "20,synced,null");
     EXPECT_EQ(entries("status, provider_id"), "done,a");
     EXPECT_EQ(rows("SELECT actor, outcome, summary FROM _tavro_audit WHERE tool='outbox_send'"),
-              "writeback@local.tavro,ok,entry 1 update by ana@example.com");
+              "writeback@local.tavro,ok,entry 1 of items: update by ana@example.com");
     EXPECT_EQ(on_entry("outbox_retry", 1),
               "entry 1 is 'done': only a failed entry is retried (a done one is never sent twice)");
 }
@@ -636,7 +636,22 @@ TEST_F(WritebackSender, ChangesOfADetachedConnectorAreFoundAndSayWhyTheyWait) {
     EXPECT_EQ(members(entry, {"status", "error"}),
               R"(["failed","'crm' is detached, and takes no changes until `connector_define` attaches it again"])");
     const Json stream = call("connector_write_status")["streams"].at(0);
-    EXPECT_EQ(members(stream, {"write_back", "paused_reason"}), json_text({"off", entry["error"]}));
+    EXPECT_EQ(members(stream, {"write_back", "paused_reason", "detached"}), json_text({"off", entry["error"], true}));
+    EXPECT_EQ(error_of([&] {
+                  writeback_set({store, full_person()}, {.key = {"crm", "items"}, .enable = true});
+              }),
+              text_or_empty(entry["error"]));
+    EXPECT_THAT(on_entry("outbox_cancel", 1).dump(), HasSubstr("cancelled"));
+}
+
+TEST_F(WritebackSender, ChangesOfARemovedStreamAreFoundAndCanBeCancelled) {
+    start();
+    upsert(R"([{"id":"a","size":2}])");
+    define_stream({{"name", "notes"}, {"target_table", "notes"}});
+    tick();
+    const Json list = call("outbox_list");
+    EXPECT_EQ(list["counts"], json(R"({"failed":1})"));
+    EXPECT_EQ(members(list["entries"].at(0), {"table", "row", "columns"}), R"(["items","a",["size"]])");
     EXPECT_THAT(on_entry("outbox_cancel", 1).dump(), HasSubstr("cancelled"));
 }
 

@@ -77,9 +77,12 @@ TEST_F(History, TellsTheChangesOfOneRow) {
     write(
         "INSERT INTO people(email, city, age) VALUES('a@x', '12', 1), ('b@x', '12', 2); UPDATE people SET age=9;"
         "CREATE TABLE seats(id INTEGER PRIMARY KEY, who TEXT);"
-        "INSERT INTO _tavro_tables(name,kind) VALUES('seats','table')");
-    with_writer(space.store, "system", [](db::Connection& db) { create_history_triggers(db, "seats"); });
-    write("INSERT INTO seats VALUES(7, 'a'), (8, 'b')");
+        "CREATE TABLE calls(_source_id TEXT, _connection TEXT, PRIMARY KEY(_source_id, _connection));"
+        "INSERT INTO _tavro_tables(name,kind) VALUES('seats','table'), ('calls','table')");
+    with_writer(space.store, "system", [](db::Connection& db) {
+        for (const char* table : {"seats", "calls"}) create_history_triggers(db, table);
+    });
+    write("INSERT INTO seats VALUES(7, 'a'), (8, 'b'); INSERT INTO calls VALUES('7', 'default'), ('7', 'other')");
     const auto of_row = [&](const std::string& table, const std::string& key, const Person& reader = full_person()) {
         return table_history({space, reader}, {.table = table, .row_key = key});
     };
@@ -87,10 +90,11 @@ TEST_F(History, TellsTheChangesOfOneRow) {
     EXPECT_EQ(of_row("people", R"(["a@x",12])")["changes"].size(), 2U);
     EXPECT_EQ(of_row("people", R"(["c@x","12"])")["changes"], Json::array());
     for (const auto* key : {"7", "[7]", R"(["7"])"}) EXPECT_EQ(of_row("seats", key)["changes"].size(), 1U) << key;
+    EXPECT_EQ(of_row("calls", R"(["7","default"])")["changes"].size(), 1U);
     EXPECT_EQ(test::error_of([&] { of_row("people", "a@x"); }),
               "`row_key` lists the row's values of email, city, as the `row_key` of an answer");
     EXPECT_THAT(test::error_of([&] { of_row("people", R"(["a@x","12"])", person({"read"}, {"people.email"})); }),
-                testing::HasSubstr("is found by"));
+                testing::HasSubstr("you do not see the whole key of 'people'"));
 }
 
 TEST_F(History, TellsAMassUpdatePageByPage) {

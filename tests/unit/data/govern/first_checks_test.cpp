@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include "catalog/visible.h"
 #include "defs/visible_definitions.h"
 #include "govern/recheck.h"
+#include "govern/teams.h"
 #include "guard/agent_write.h"
 #include "guard/read.h"
 #include "policy/history.h"
@@ -124,6 +126,35 @@ TEST_F(FirstChecksOfAnUpgrade, AChangeOfTheTablesNeitherWaitsNorGoesUnchecked) {
     EXPECT_EQ(owed(), "");
 }
 
+// A table is proved as it was when it was tried.
+TEST_F(FirstChecksOfAnUpgrade, CloseATableThatChangesAfterItsTrialOrWithinIt) {
+    const auto change = [this](const char* sql) {
+        with_writer(*opened, "system", [&](db::Connection& db) { db.batch(sql); });
+    };
+    stops_early = true;
+    open();
+    meanwhile = [&] { change("ALTER TABLE orders ADD COLUMN within"); };
+    check();
+    EXPECT_EQ(passed(), "people");
+    EXPECT_THAT(read("SELECT * FROM orders"), HasSubstr("being checked"));
+    EXPECT_EQ(read("SELECT * FROM people"), "");
+    change("ALTER TABLE people ADD COLUMN after");
+    EXPECT_THAT(read("SELECT * FROM people"), HasSubstr("being checked"));
+    stops_early = false;
+    server_stop = {};
+    check();
+    EXPECT_EQ(read("SELECT * FROM people"), "");
+}
+
+// Neither waits for the policies, nor does what a person without one asks about others.
+TEST_F(FirstChecksOfAnUpgrade, ConcernNoOtherQuestion) {
+    const Caller member(open(), ana);
+    EXPECT_THAT(error_of([&] { visible_columns(*store_reader(*opened), member.sight(), "badges"); }),
+                HasSubstr("unknown. Tables in this space: orders, people."));
+    const auto preview = team_preview(Caller::administrator(*opened), "Sales", {{"new@example.com", true}});
+    EXPECT_EQ(preview["sights"][0]["sees"], parse_json(R"(["orders","people"])").value());
+}
+
 TEST_F(FirstChecksOfAnUpgrade, ConcernNoVersionThatAPersonApprovesMeanwhile) {
     open();
     earlier.activate("sales", "Sales", R"({"tables": {"people": {"columns": {"name": "allow"}}}})");
@@ -133,12 +164,17 @@ TEST_F(FirstChecksOfAnUpgrade, ConcernNoVersionThatAPersonApprovesMeanwhile) {
 }
 
 // Its rule makes a value that is too large, at every start again.
-TEST_F(FirstChecksOfAnUpgrade, TryATableOnceThatIsBeyondTheLimits) {
+TEST_F(FirstChecksOfAnUpgrade, TryATableOnceAndLastThatIsBeyondTheLimits) {
     earlier.activate("sales", "Sales",
                      R"({"tables": {"orders": {"rows": "length(note || note) > 0", "columns": {"id": "allow"}}}})");
     earlier.execute("UPDATE orders SET note=hex(zeroblob(9000000)) WHERE id=10");
     forget_checks();
+    stops_early = true;
     open();
+    check();
+    EXPECT_EQ(passed(), "badges") << "nobody waits for the slow tables of others";
+    stops_early = false;
+    server_stop = {};
     check();
     EXPECT_EQ(passed(), "badges orders");
     EXPECT_THAT(read("SELECT * FROM orders"), HasSubstr("larger than 32 MB")) << "the table is open";

@@ -25,6 +25,8 @@ TEST(HiddenEntries, ThatNameNothingComeWithTheNameThatWasMeant) {
         {"customers.emial", R"({"customers.emial":"customers.email"})"},
         {"custommers.email", R"({"custommers.email":"customers.email"})"},
         {"main.salaries", R"({"main.salaries":"salaries"})"},
+        {"main.customers.emial", R"({"main.customers.emial":"customers.email"})"},
+        {"salaries.*", R"({"salaries.*":"salaries"})"},
         {"budgets", R"({"budgets":null})"},
         {"customers.amount", R"({"customers.amount":null})"},
     };

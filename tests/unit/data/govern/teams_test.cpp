@@ -1,5 +1,6 @@
 #include "govern/teams.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "base/text.h"
@@ -33,6 +34,21 @@ TEST_F(Teams, ReplaceTheirMembersWhole) {
     EXPECT_EQ(team_delete(admin, "Field Sales")["removed"], 0);
     EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM _tavro_team_members"), 0);
     EXPECT_NE(error_of([&] { team_list({space, test::person({"read"}, {"salaries"})}); }), "");
+}
+
+TEST_F(Teams, RecordEachPersonWhoJoinsOrLeaves) {
+    std::vector<std::string> people;
+    for (int i = 100; i < 160; ++i) people.push_back(fmt::format("somebody.{}@example.org", i));
+    const std::string name(60, 'T');
+    team_set(admin, {name, "", people});
+    team_set(admin, {name, "", {"ana@x.org"}});
+    team_delete(admin, name);
+    const auto recorded = [&](const std::string& text) {
+        return store_reader(space.store)->count("SELECT count(*) FROM _tavro_audit WHERE instr(summary, ?)", text);
+    };
+    for (const auto& email : people) EXPECT_EQ(recorded(email), 2) << email;
+    EXPECT_EQ(recorded("joined: ana@x.org, left: " + people[0]), 1);
+    EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM _tavro_audit WHERE tool='team_delete'"), 1);
 }
 
 TEST(TeamsUnderPolicies, TellWhatWhoeverLeavesSeesFromNowOn) {

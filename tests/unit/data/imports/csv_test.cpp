@@ -46,7 +46,13 @@ TEST(Csv, ReadsRecords) {
         {"[\n  {\"id\": 1, \"tags\": [\"a\", \"b\"]}\n]",
          "the file is not readable as CSV: it is JSON, which is no table; export it as CSV, or put its records into a "
          "table with `table_upsert`"},
+        {"<table><tr><td>a</td><td>b</td></tr></table>",
+         "the file is not readable as CSV: it is HTML or XML, which is no table; export it as CSV, or put its records "
+         "into a table with `table_upsert`"},
         {"[Date],{Sum}\n1,2", R"([["[Date]","{Sum}"],["1","2"]])"},
+        {"a,b\n1,2\n\x1A", R"([["a","b"],["1","2"]])"},
+        {"<DATE>\t<OPEN>\n1\t2", R"([["<DATE>","<OPEN>"],["1","2"]])"},
+        {"<b>Date</b>,Sum\n1,2", R"([["<b>Date</b>","Sum"],["1","2"]])"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(read(text), expected) << text;
 }
@@ -220,6 +226,8 @@ TEST(Csv, ProfilesAFile) {
     EXPECT_EQ(columns.size(), 501u);
     EXPECT_EQ(columns[0]["column"], std::string(200, 'x') + "…");
     EXPECT_EQ(columns[500]["more"], 2501);
+    for (int row = 0; row < 6; ++row) wide += "\n" + wide.substr(0, 3000 * 301);
+    EXPECT_LT(json_text(csv_profile("f_1", "notes.csv", read_csv_file(wide))).size(), 400'000U);
 }
 
 }  // namespace

@@ -2,9 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include <thread>
+#include <semaphore>
 
-#include "support/eventually.h"
 #include "support/space.h"
 
 namespace tavro {
@@ -60,18 +59,6 @@ TEST_F(Jobs, FinishedOnesHoldNoMoreThan64MBTogether) {
         done.emplace_back(jobs.spawn(ana, "", [](auto) { return Json(std::string(33 << 20, 'x')); }))->wait(1h);
     EXPECT_FALSE(known(done[0]));
     EXPECT_TRUE(known(done[1]));
-}
-
-TEST_F(Jobs, BeyondTheMostWaitersTheAnswerComesAtOnce) {
-    const auto job = sleeper();
-    std::atomic<int> told_to_ask_again = 0;
-    std::vector<std::jthread> callers;
-    for (int i = 0; i < 300; ++i)
-        callers.emplace_back([&] {
-            if (job->wait(1h).is_object()) ++told_to_ask_again;
-        });
-    EXPECT_TRUE(test::eventually([&] { return told_to_ask_again == 300 - kMostJobWaiters; }));
-    stop.raise();
 }
 
 TEST_F(Jobs, WhoWaitsHearsThatTheServerStops) {

@@ -11,6 +11,7 @@
 #include "base/files.h"
 #include "base/process.h"
 #include "base/thread.h"
+#include "support/eventually.h"
 #include "support/space.h"
 
 namespace tavro {
@@ -52,6 +53,37 @@ TEST(BlockingPool, AStopOutlastsTheThreadLocalValuesOfItsThreads) {
     all_run.arrive_and_wait();
     pool.stop();
     EXPECT_EQ(freed, 3);
+}
+
+TEST(BlockingPool, AFullShareLeavesThreadsToOthers) {
+    BlockingPool pool(12);
+    const PoolShares ana = {{"all", 0}, {"ana"}}, bo = {{"all", 0}, {"bo"}}, provider = {{"calls"}, {"provider", 2}};
+    CancelFlag release;
+    std::atomic<int> waiting = 0, ended = 0;
+    const auto post = [&](const PoolShares& shares, int count) {
+        while (count-- > 0)
+            pool.post(
+                [&] {
+                    ++waiting;
+                    static_cast<void>(sleep_for(release.token(), 1h));
+                    ++ended;
+                },
+                shares);
+    };
+    const auto most = [&](int expected) {
+        return test::eventually([&] { return waiting == expected; }) && sleep_for({}, 20ms) && waiting == expected;
+    };
+    post(ana, 20);
+    EXPECT_TRUE(most(6));
+    post(provider, 20);
+    EXPECT_TRUE(most(8));
+    post(bo, 1);
+    EXPECT_TRUE(most(9));
+    EXPECT_TRUE(pool.is_stuck("all", 1ms));
+    EXPECT_FALSE(pool.is_stuck("all", 1h));
+    EXPECT_FALSE(pool.is_stuck("bo", 1ms));
+    release.raise();
+    EXPECT_TRUE(test::eventually([&] { return ended == 41; }));
 }
 
 TEST(Files, AFileIsReplacedAsAWholeOrNotAtAll) {

@@ -27,6 +27,10 @@ TEST(Activity, LeadsBackToTheFirstEntryAndFindsWhoDidWhatToWhich) {
         ASSERT_EQ(found["audit"].size(), 1U) << search;
         EXPECT_EQ(found["audit"][0]["actor"], "ana@x.org");
     }
+    for (const auto* name : {"admin", "administrator"}) record_audit(space, name, "team_set", "ok", "Sales");
+    const auto decisions = activity(admin, {.search = "administrator"})["audit"];
+    ASSERT_EQ(decisions.size(), 2U);
+    for (const auto& decision : decisions) EXPECT_EQ(decision["actor"], "administrator");
     const Person bo{.email = "bo@x.org", .hidden = {"salaries"}, .client = {}, .rights = {"read"}};
     EXPECT_EQ(activity({space, bo}, {.search = "ana@"})["audit"].size(), 0U) << "old entries may quote values";
 }

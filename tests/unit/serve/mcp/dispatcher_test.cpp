@@ -4,6 +4,7 @@
 
 #include <list>
 
+#include "console/activity.h"
 #include "support/server_state.h"
 
 namespace tavro {
@@ -168,6 +169,16 @@ TEST_F(Dispatcher, RecordsReadsUnderAPolicy) {
                                                   "ana@example.com table_describe refused: policy chat@3"));
 }
 
+TEST_F(Dispatcher, WhatOnlyReadsIsNoChangeInTheActivity) {
+    for (const auto& tool : all_tools()) {
+        if (tool.is(Tool::read_only) && !tool.is(Tool::audit_policy)) continue;
+        record_audit(store, "ana@example.com", tool.name, "ok", "");
+        const auto changes =
+            activity(Caller::administrator(store), {.search = std::string(tool.name), .only_changes = true});
+        EXPECT_EQ(changes["audit"].empty(), tool.is(Tool::read_only)) << tool.name;
+    }
+}
+
 TEST_F(Dispatcher, AJobAnswersItsOwnerInItsWorkspace) {
     server.state.registry.provision("sales", "");
     const auto job = server.state.jobs.spawn({"default", "ana@example.com"}, "nap", [](auto cancel) -> Json {
@@ -197,6 +208,17 @@ TEST_F(Dispatcher, ACallThatIsAuditedIsRecordedWhateverItEndsWith) {
     EXPECT_THAT(audited_calls(store),
                 ElementsAre("ana@example.com sql_execute refused: early", "ana@example.com sql_execute ok: good ?",
                             "ana@example.com sql_execute refused: bad"));
+}
+
+TEST_F(Dispatcher, RecordsFirstWhichTableAnSqlTextChanges) {
+    const auto tools = tools_where("sql_execute", [](ToolCall&) -> Json { return 1; });
+    server.state.settings.default_rights = {"write"};
+    for (const auto* change : {"UPDATE fees SET a=?", "replace  into fees SELECT ?", "DELETE FROM \"fees\""}) {
+        const auto sql =
+            "/* update x */ WITH replace(a) AS (SELECT 1), \"delete\" AS (SELECT max(2)) " + std::string(change);
+        run(request("sql_execute", json_text({{"sql", sql}}).c_str()), tools);
+        EXPECT_THAT(audited_calls(store).back(), StartsWith("ana@example.com sql_execute ok: " + std::string(change)));
+    }
 }
 
 TEST_F(Dispatcher, RecordsWhoseRowsWereWrittenAndNoValue) {

@@ -20,8 +20,8 @@ struct Endpoint : testing::Test {
     std::vector<Tool> tools = all_tools();
 
     net::Response answer(const std::string& message, const std::string& identity = "ana@example.com") {
-        return McpEndpoint(server, tools)
-            .answer(message, {.workspace = "default", .identity = identity, .client = "claude"});
+        const McpEndpoint endpoint(server, tools);
+        return whole(endpoint.answer(message, {.workspace = "default", .identity = identity, .client = "claude"}));
     }
     std::string body(const std::string& message) { return answer(message).body; }
     Json result(const std::string& message) { return parse_json(body(message))->at("result"); }
@@ -36,6 +36,27 @@ struct Endpoint : testing::Test {
 
 std::string call(const std::string& tool, const std::string& arguments = "{}") {
     return R"({"id":1,"method":"tools/call","params":{"name":")" + tool + R"(","arguments":)" + arguments + "}}";
+}
+
+TEST_F(Endpoint, AToolThatWaitsAnswersLaterAndNotWhoeverHasLeft) {
+    const McpEndpoint endpoint(server, tools);
+    CancelFlag left;
+    const Sender ana{.workspace = "default", .identity = "ana@example.com", .client = "", .cancel = left.token()};
+    EXPECT_FALSE(endpoint.answer(call("sql_query", R"({"sql":"SELECT 1"})"), ana).later);
+    const auto answer = endpoint.answer(call("job_status", R"({"job_id":"x"})"), ana);
+    ASSERT_TRUE(answer.later);
+    EXPECT_THAT(answer.later->answer().body, HasSubstr("job 'x' unknown"));
+    left.raise();
+    EXPECT_THAT(answer.later->answer().body, HasSubstr("cancelled"));
+}
+
+TEST_F(Endpoint, BoundsTheAnswersThatGoTogether) {
+    answer_queries_with(std::string(7'000'000, 'x'));
+    const auto query = call("sql_query", R"({"sql":"select 1"})");
+    const auto answers = *parse_json(body(fmt::format("[{0},{0},{0},{0}]", query)));
+    ASSERT_EQ(answers.size(), 4U);
+    EXPECT_TRUE(answers[1].contains("result"));
+    EXPECT_THAT(json_text(answers[3]["error"]), HasSubstr("nothing was done"));
 }
 
 TEST_F(Endpoint, AnswersWhateverComes) {

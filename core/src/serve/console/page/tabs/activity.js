@@ -2,7 +2,7 @@ import { el } from "@tavro/ui/dom.js";
 import { localTime } from "@tavro/ui/text.js";
 
 import { path } from "../api.js";
-import { button, searchField } from "../controls.js";
+import { button, checkbox, searchField } from "../controls.js";
 import { card, empty, inline, outcomeBadge, table } from "../elements.js";
 import { Region } from "../region.js";
 
@@ -19,11 +19,13 @@ const COLUMNS = [
 
 function draw(space) {
     const list = new Region();
+    const withReads = el("input", { type: "checkbox", on: { change: () => list.draw(() => drawAfter([])) } });
     let search = "";
 
     async function drawAfter(entries) {
+        const only = withReads.checked ? "" : "changes";
         const { audit, has_more: hasMore } =
-            await space.api.get(path`/activity?search=${search}&before=${entries.at(-1)?.id ?? ""}`);
+            await space.api.get(path`/activity?search=${search}&before=${entries.at(-1)?.id ?? ""}&only=${only}`);
         entries = [...entries, ...audit];
         if (entries.length === 0) return empty(search ? "Nothing found." : "No action yet.");
         const showOlder = () => list.draw(() => drawAfter(entries));
@@ -35,7 +37,10 @@ function draw(space) {
         list.draw(() => drawAfter([]));
     };
     find("");
-    return card("Latest actions", searchField("Table, person or connector", "", find), list.element);
+    return card("Latest actions",
+        searchField("Table, person or connector", "", find),
+        checkbox("Also show what people under an access policy have read", withReads),
+        list.element);
 }
 
 export const activityTab = {

@@ -31,15 +31,22 @@ const isStuck = ({ status }) => status === "failed";
 const isOnItsWay = ({ status }) => status === "queued" || status === "sending";
 
 const isEmpty = (value) => value === null || value === undefined || value === "";
-const quoted = (value) => (isEmpty(value) ? "nothing" : `"${textOf(value)}"`);
 
-// What nobody changed in a record tells a person which one it is, and its ID does not.
+function startOf(value, most) {
+    const letters = [...textOf(value)];
+    return letters.length > most ? `${letters.slice(0, most).join("")}…` : letters.join("");
+}
+
+// A question must leave room for its buttons.
+const quoted = (value) => (isEmpty(value) ? "nothing" : `"${startOf(value, 120)}"`);
+
+// The first values of a record tell a person which one it is, and its ID does not. They know it as it was before
+// somebody changed it.
 function recordText({ source_id: id, provider_id: givenId, op, yours, written }) {
-    const isWritten = (name) => written.some(({ column }) => column === name);
-    const kept = Object.entries(yours ?? {}).filter(([name, value]) => !isWritten(name) && !isEmpty(value))
-        .map(([, value]) => textOf(value));
+    const before = op === "create" ? {} : Object.fromEntries(written.map((values) => [values.column, values.before]));
+    const known = Object.values({ ...yours, ...before }).filter((value) => !isEmpty(value)).slice(0, 2);
     const name = op === "create" && !givenId ? "new record" : `record ${givenId ?? id}`;
-    return kept.length > 0 ? `${name} (${kept.slice(0, 2).join(", ")})` : name;
+    return known.length > 0 ? `${name} (${known.map((value) => startOf(value, 40)).join(", ")})` : name;
 }
 
 // What is lost by the action; undefined when nothing is.
@@ -69,21 +76,33 @@ function reasonOf(entry) {
         : "Somebody changed this record at the provider meanwhile.";
 }
 
+const MOST_SHOWN = 300;
+
+function shownValue(value) {
+    if (isEmpty(value)) return absent("nothing");
+    const letters = [...textOf(value)];
+    const others = letters.splice(MOST_SHOWN);
+    return [letters.join(""), others.length > 0 && folded(`${others.length} more characters`, others.join(""))];
+}
+
 function writtenTable(entry) {
-    const value = (name) => ({ [name]: shown }) => (isEmpty(shown) ? absent("nothing") : textOf(shown));
+    const values = (title, name) => ({ title, kind: "value", cell: ({ [name]: value }) => shownValue(value) });
     const columns = [
         { title: "Column", cell: ({ column }) => column },
-        { title: "Before", cell: value("before") },
-        { title: "Yours", cell: value("yours") },
-        statusOf(entry) === "conflict" && !entry.is_deleted_there && { title: "Theirs", cell: value("theirs") },
+        entry.op !== "create" && values("Before", "before"),
+        values("Yours", "yours"),
+        statusOf(entry) === "conflict" && !entry.is_deleted_there && values("Theirs", "theirs"),
     ].filter(Boolean);
     return table(`What entry ${entry.id} changes`, columns, entry.written);
 }
 
-function tellEnd({ status, error }) {
-    if (status === "done") toast(error ? `Sent, but ${error}` : "Sent: the provider has the change");
-    else if (status === "failed") toast(`Failed: ${error}`, true);
-    else if (status === "queued") toast(`Not sent yet: ${error}`);
+// The person may have sent several, and look at another page by now.
+function tellEnd(entry) {
+    const { status, error } = entry;
+    const record = recordText(entry);
+    if (status === "done") toast(`Sent ${record}${error ? `, but ${error}` : ": the provider has the change"}`);
+    else if (status === "failed") toast(`Could not send ${record}: ${error}`, true);
+    else if (status === "queued") toast(`Not sent ${record} yet: ${error}`);
 }
 
 // Shows what is stuck in one part of the page and the other entries in another, and looks again as long as one of them is

@@ -78,7 +78,7 @@ function streamCard(space, stream, open) {
     return foldedCard(head,
         el("div", { class: "titles" }, rightsLine(stream), stream.paused_reason && muted(stream.paused_reason)),
         part(null, dryRun(stream), providerSettings(stream), handlerCode(stream)),
-        part(null, inline(writebackSwitch(space, stream))));
+        !stream.detached && part(null, inline(writebackSwitch(space, stream))));
 }
 
 const isWaiting = (stream) => stream.write_back === "requested";

@@ -22,11 +22,11 @@ bool BlockingPool::post(std::function<void()> job, const PoolShares& shares) {
 }
 
 bool BlockingPool::has_room(const PoolShares& shares) const {
-    const auto free = limit_ - started_;
-    return free > 0 && std::ranges::all_of(shares, [&](const PoolShare& share) {
-               const auto standing = standings_.find(share.name);
-               return standing == standings_.end() || standing->second.jobs * share.weight < free;
-           });
+    std::size_t taken = 0;
+    for (const auto& share : shares)
+        if (const auto standing = standings_.find(share.name); standing != standings_.end())
+            taken += standing->second.jobs * share.weight;
+    return taken < limit_ - started_;
 }
 
 bool BlockingPool::start(Job job) {

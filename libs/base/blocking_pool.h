@@ -17,9 +17,10 @@
 
 namespace tavro {
 
-// What a job counts towards, such as the person who asked for it. While `weight` times as many jobs of a share run as
-// threads are free, its next one waits without a thread. Alone, a share of weight 1 gets half of the pool, one of 2 a
-// third, and whoever comes new finds a thread.
+// What a job counts towards, such as the person who asked for it. A job starts while those that run of all its shares,
+// each counted `weight` times, are together fewer than the threads that are free, and else waits without a thread.
+// Alone, a share of weight 1 gets half of the pool and one of 2 a third. Where several have a share in common, they
+// leave room in it for whoever comes new, since they count their own shares too.
 struct PoolShare {
     std::string name;
     std::size_t weight = 1;  // 0: as many as there are

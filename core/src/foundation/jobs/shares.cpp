@@ -12,22 +12,19 @@ namespace {
 // no time for anybody else.
 constexpr std::size_t kWeightOfRequests = 7;
 
-// The wider a share, the more it may take, so that neither a person nor a provider uses up what others have of it.
+// Whoever has many of a kind leaves the rest of it to other people, and at other providers to themselves.
 PoolShares shares_of(std::string_view kind, std::string_view workspace, std::string_view person,
                      std::string_view connector) {
     PoolShares shares = {{std::string(kind), 1}, {fmt::format("{}\nof {}", kind, ascii_lower(person)), 2}};
-    if (!connector.empty()) {
-        const auto provider = fmt::format("{}\nto {}\n{}", kind, workspace, connector);
-        shares.push_back({provider, 2});
-        shares.push_back({fmt::format("{}\nof {}", provider, ascii_lower(person)), 4});
-    }
+    if (!connector.empty()) shares.push_back({fmt::format("{}\nto {}\n{}", kind, workspace, connector), 2});
     return shares;
 }
 
 }  // namespace
 
-PoolShares request_shares(std::string_view person) {
-    return {{std::string(kRequests), 0}, {fmt::format("{}\nof {}", kRequests, ascii_lower(person)), kWeightOfRequests}};
+PoolShares request_shares(Asking asking, std::string_view person) {
+    const auto* from = asking == Asking::agent ? "agents" : "pages";
+    return {{std::string(kRequests), 0}, {fmt::format("{}\nof {}", from, ascii_lower(person)), kWeightOfRequests}};
 }
 
 PoolShares waiting_shares(std::string_view workspace, std::string_view person, std::string_view connector) {

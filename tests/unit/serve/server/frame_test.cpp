@@ -3,6 +3,7 @@
 #include "net/client.h"
 #include "server/router.h"
 #include "support/conversation.h"
+#include "support/eventually.h"
 #include "support/raw_socket.h"
 #include "support/server_state.h"
 
@@ -98,6 +99,21 @@ TEST_F(FrameTest, NoHandlerReachesPastTheCallersWhomItsGuardLetsPass) {
         EXPECT_EQ(refusal, fits ? "" : "GET /new: the handler reaches more than the guard judges")
             << static_cast<int>(guard.kind) << handler.index();
     }
+}
+
+TEST_F(FrameTest, NoPageWaitsForTheAgentsOfItsPerson) {
+    CancelFlag release;
+    std::atomic<bool> opened = false;
+    const auto shares = [&](const std::string& method, const std::string& path) {
+        return router_.plan({.method = method, .path = path}).shares;
+    };
+    for (int i = 0; i < 100; ++i)
+        server_.state.pool.post([&] { static_cast<void>(sleep_for(release.token(), std::chrono::hours(1))); },
+                                shares("GET", "/socket"));
+    server_.state.pool.post([&] { opened = true; }, shares("PUT", "/file"));
+    EXPECT_TRUE(eventually([&] { return opened.load(); }));
+    release.raise();
+    server_.state.pool.stop();
 }
 
 TEST_F(FrameTest, AStartRemovesTheBodyFilesOfAKilledServer) {

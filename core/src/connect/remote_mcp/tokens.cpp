@@ -92,9 +92,11 @@ void store_sign_in(db::Connection& db, const ConnectionSnapshot& connection, con
     McpState(db, connection.connector.name, connection.connection).apply(McpEvent::signed_in);
 }
 
+// Of the tokens, only the one that keeps the connection signed in.
 bool revoke(const AuthClient& client, const ConnectorSecrets& secrets) {
     const auto grant = grant_in(secrets);
-    const auto token = secret_value(secrets, kRefreshToken);
+    const bool refreshes = secrets.contains(kRefreshToken);
+    const auto token = secret_value(secrets, refreshes ? kRefreshToken : kAccessToken);
     if (token.empty() || grant.revocation_endpoint.empty()) return false;
     auto identity = grant.client();
     try {
@@ -102,9 +104,10 @@ bool revoke(const AuthClient& client, const ConnectorSecrets& secrets) {
         const auto post = [&](const net::FormFields& fields, const net::Headers& headers) {
             return SignInAnswer{client.post_form_for_head(url, headers, fields, kRevocationLimit).status, ""};
         };
-        return ask_as_client(identity, {{"token", token}, {"token_type_hint", "refresh_token"}}, post).accepted();
+        const auto* kind = refreshes ? "refresh_token" : "access_token";
+        return ask_as_client(identity, {{"token", token}, {"token_type_hint", kind}}, post).accepted();
     } catch (const Error& error) {
-        spdlog::debug("a refresh token is not revoked: {}", error.what());
+        spdlog::debug("a sign-in is not revoked: {}", error.what());
         return false;
     }
 }

@@ -335,6 +335,10 @@ TEST_F(McpSignIn, ANewOneKeepsNoSecretOfTheOldAndNeedsNoRefreshToken) {
     drop_access_token();
     EXPECT_EQ(run_items()["status"], "ok");
     EXPECT_THAT(ending_sign_ins(*store_reader(store)), testing::ElementsAre(HasSubstr("the person signs in to the")));
+
+    EXPECT_EQ(route(api::mcp_disconnect)["revoked_at_provider"], true);
+    EXPECT_THAT(remote.requests("/revoke").at(0).body,
+                testing::ContainsRegex("^token=access-token-[0-9]+&token_type_hint=access_token&"));
 }
 
 TEST_F(McpSignIn, ADetachEndsOneThatIsUnderWay) {

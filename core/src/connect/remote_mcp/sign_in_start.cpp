@@ -69,7 +69,8 @@ Json registration_answer(const AuthClient& client, const net::Url& endpoint, con
     } catch (const ProviderRefusal&) {
         registration.erase("scope");
         Json answer = client.post_provider_json(endpoint, registration);
-        keep_registered(scopes, JsonView(answer).text("scope"));
+        if (const auto registered = JsonView(answer).text("scope"); !registered.empty())
+            keep_registered(scopes, registered);
         return answer;
     }
 } catch (const net::ClientError&) {

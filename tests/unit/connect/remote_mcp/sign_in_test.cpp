@@ -251,6 +251,14 @@ TEST_F(McpSignIn, AsksForNoMoreThanAClientMayThatCannotNameItsScopes) {
     remote.queue("/mcp", {Reply::status(401).header("www-authenticate", challenge)});
     const std::string url = route(api::mcp_sign_in_start).at("authorization_url");
     EXPECT_EQ(net::query_value(net::Url::parse(url)->query().value(), "scope"), "openid profile offline_access");
+
+    // Not every provider tells them.
+    execute("DELETE FROM _tavro_mcp_clients");
+    remote.registration.erase("scope");
+    remote.queue("/mcp", {Reply::status(401).header("www-authenticate", challenge)});
+    const std::string untold = route(api::mcp_sign_in_start).at("authorization_url");
+    EXPECT_EQ(net::query_value(net::Url::parse(untold)->query().value(), "scope"),
+              "openid profile roles offline_access");
 }
 
 TEST_F(McpSignIn, RegistersAnewOnceTheProviderMayHaveLostTheClient) {

@@ -291,21 +291,27 @@ TEST_F(SignIns, WithoutARefreshTokenAConnectionLastsAsLongAsItsAccessToken) {
 }
 
 TEST_F(SignIns, AnOpenIdProviderGetsANonceAndMustRepeatIt) {
-    const Json changes = {{"authorize_url", provider.url("/authorize?nonce=fixed&tenant=7")},
-                          {"scopes", {"openid", "offline"}}};
-    define(json_text(changed(json(oauth2("authorization_code")), json_text({{"auth", changes}}))));
-    set_secrets(client);
-    for (const bool own : {false, true}) {
-        const auto link = admin("POST", "/admin/oauth/crm/start", Json::object())["authorize_url"].get<std::string>();
-        EXPECT_THAT(link, testing::ContainsRegex("/authorize\\?tenant=7&response_type=code&"));
-        const auto nonce = in_link(link, "nonce");
-        EXPECT_NE(nonce, "");
-        const auto claims = base64url(json_text({{"nonce", own ? nonce : "of-another"}}));
-        provider.on(
-            "/token",
-            Reply::json({{"access_token", "a"}, {"refresh_token", "r"}, {"id_token", "e30." + claims + ".c2ln"}}));
-        EXPECT_THAT(callback(in_link(link, "state")).body,
-                    HasSubstr(own ? "is connected" : "belongs to another sign-in"));
+    const struct {
+        std::string query;
+        Json scopes;
+    } definitions[] = {{"nonce=fixed&tenant=7", {"openid", "offline"}}, {"tenant=7&scope=openid%20offline", nullptr}};
+    for (const auto& [query, scopes] : definitions) {
+        const Json changes = {{"authorize_url", provider.url("/authorize?" + query)}, {"scopes", scopes}};
+        define(json_text(changed(json(oauth2("authorization_code")), json_text({{"auth", changes}}))));
+        set_secrets(client);
+        for (const bool own : {false, true}) {
+            const auto link =
+                admin("POST", "/admin/oauth/crm/start", Json::object())["authorize_url"].get<std::string>();
+            EXPECT_THAT(link, testing::ContainsRegex("/authorize\\?tenant=7&"));
+            const auto nonce = in_link(link, "nonce");
+            EXPECT_THAT(nonce, Not(testing::AnyOf("", "fixed")));
+            const auto claims = base64url(json_text({{"nonce", own ? nonce : "of-another"}}));
+            provider.on(
+                "/token",
+                Reply::json({{"access_token", "a"}, {"refresh_token", "r"}, {"id_token", "e30." + claims + ".c2ln"}}));
+            EXPECT_THAT(callback(in_link(link, "state")).body,
+                        HasSubstr(own ? "is connected" : "belongs to another sign-in"));
+        }
     }
 }
 

@@ -7,10 +7,16 @@
 
 namespace tavro {
 
-void add_nonce(net::FormFields& request, const std::string& challenge) {
-    const auto scope = std::ranges::find(request, "scope", &net::FormFields::value_type::first);
-    if (scope != request.end() && contains(split(scope->second, ' '), "openid"))
-        request.emplace_back("nonce", challenge);
+net::Url with_nonce(const net::Url& request, const std::string& challenge) {
+    auto fields = net::form_decode(request.query().value_or(""));
+    if (std::erase_if(fields, [](const auto& field) { return field.first == "nonce"; }) > 0) {
+        fields.emplace_back("nonce", challenge);
+        return net::Url::parse(request.origin() + request.path()).value().with_query_fields(fields);
+    }
+    const bool asks_who = std::ranges::any_of(fields, [](const auto& field) {
+        return field.first == "scope" && contains(split(field.second, ' '), "openid");
+    });
+    return asks_who ? request.with_query_fields({{"nonce", challenge}}) : request;
 }
 
 bool has_own_nonce(const TokenAnswer& answer, std::string_view verifier) {

@@ -10,8 +10,9 @@
 // request without one. The challenge of pkce.h serves as the nonce, since no other sign-in has it.
 namespace tavro {
 
-// Adds it to an authorization request whose `scope` asks for "openid".
-void add_nonce(net::FormFields& request, const std::string& challenge);
+// The address of an authorization request, with a nonce when its `scope` asks for "openid". One that it has already, as
+// from a connector's definition, is replaced: it is the same for each sign-in, and would not tell them apart.
+net::Url with_nonce(const net::Url& request, const std::string& challenge);
 
 // False for tokens that were made for another sign-in. Some providers repeat no nonce: there the verifier alone proves
 // whose the code is.

@@ -47,10 +47,6 @@ std::string prompt_for(db::Connection& db, const ConnectionSnapshot& snapshot) {
 // Not every provider knows the first one, and a few refuse any.
 std::string milder_prompt(std::string_view refused) { return refused == kChooseAccount ? kSignInAnew : ""; }
 
-net::Url with_query(const net::Url& url, const net::FormFields& fields) {
-    return net::Url::parse(url.origin() + url.path()).value().with_query_fields(fields);
-}
-
 // What the definition has the provider ask stays, and a query may name a prompt only once.
 net::Url with_prompt(const net::Url& url, const std::string& prompt) {
     auto fields = net::form_decode(url.query().value_or(""));
@@ -58,14 +54,7 @@ net::Url with_prompt(const net::Url& url, const std::string& prompt) {
     if (prompt.empty() || own == fields.end())
         return prompt.empty() ? url : url.with_query_fields({{"prompt", prompt}});
     if (!contains(split(own->second, ' '), prompt)) own->second += " " + prompt;
-    return with_query(url, fields);
-}
-
-// A nonce that stands in the definition is the same for each sign-in, and would not tell them apart.
-net::Url without_nonce(const net::Url& url) {
-    auto fields = net::form_decode(url.query().value_or(""));
-    const auto is_nonce = [](const auto& field) { return field.first == "nonce"; };
-    return std::erase_if(fields, is_nonce) > 0 ? with_query(url, fields) : url;
+    return net::Url::parse(url.origin() + url.path()).value().with_query_fields(fields);
 }
 
 std::string authorize_url(const ConnectionSnapshot& snapshot, const std::string& redirect_uri, const std::string& state,
@@ -77,8 +66,7 @@ std::string authorize_url(const ConnectionSnapshot& snapshot, const std::string&
         {"redirect_uri", redirect_uri}, {"state", state},
         {"code_challenge", challenge},  {"code_challenge_method", "S256"}};
     if (const auto& scopes = snapshot.auth().scopes) fields.emplace_back("scope", *scopes);
-    add_nonce(fields, challenge);
-    return with_prompt(without_nonce(*url), prompt).with_query_fields(fields).text();
+    return with_nonce(with_prompt(*url, prompt).with_query_fields(fields), challenge).text();
 }
 
 // Makes the state of a new sign-in and the link that begins it.

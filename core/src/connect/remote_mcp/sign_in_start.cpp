@@ -174,7 +174,6 @@ net::FormFields authorization_query(const ProviderMeta& meta, const std::string&
         {"response_type", "code"},     {"client_id", client_id},          {"redirect_uri", redirect}, {"state", state},
         {"code_challenge", challenge}, {"code_challenge_method", "S256"}, {"resource", meta.resource}};
     if (!scopes.empty()) query.emplace_back("scope", join(scopes, " "));
-    add_nonce(query, challenge);
     // OpenID providers overlook the wish for a refresh token unless the person is asked.
     if (contains(scopes, kOfflineAccess)) query.emplace_back("prompt", "consent");
     return query;
@@ -199,8 +198,9 @@ Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const 
                          meta.token_endpoint, meta.resource,   meta.revocation_endpoint};
     save_mcp_oauth_state(services.store, state_hash, {address, pkce.verifier, grant, meta.iss_param});
 
-    const auto url = endpoint.with_query_fields(
-        authorization_query(meta, services.addresses.redirect, identity.id, state, pkce.challenge, scopes));
+    const auto query =
+        authorization_query(meta, services.addresses.redirect, identity.id, state, pkce.challenge, scopes);
+    const auto url = with_nonce(endpoint.with_query_fields(query), pkce.challenge);
     return {{"authorization_url", url.text()}, {"kind", meta.kind}, {"expires_in", kSignInSeconds}};
 }
 

@@ -176,11 +176,11 @@ TEST_F(Connections, AppearInTheOverviewOfBothScreens) {
         "needs":"secrets","connected":true,"host":"127.0.0.1","docs_host":"docs.example.com","login_host":null,
         "secrets":[{"name":"token","label":"token","help":"","set":true}],
         "connections":[{"connection":"Work","label":"Work","default":true,"type":"bearer","connected":true,
-            "needs_review":false,"check":null,"can_check":true,"state":"untried",
+            "needs_review":false,"check":null,"can_check":true,"state":"untried","signing_in":false,
             "secrets":[{"name":"token","label":"token","help":"","set":true}]}],
         "has_secrets":true,
         "stream_list":[{"name":"items","table":"items","every_minutes":null,"enabled":false,"paused_reason":null,
-            "next_run":null,"connections":null,"connection_in_key":true,"runs":[]}],
+            "next_run":null,"tried":false,"connections":null,"connection_in_key":true,"runs":[]}],
         "description":"","streams":1}]})");
     Json shown = admin("GET", "/admin/ui/connectors");
     EXPECT_EQ(json(local("/local/connectors", "")), shown);

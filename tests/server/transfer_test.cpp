@@ -62,8 +62,11 @@ TEST_F(Transfer, AWorkspaceMovesFromARunningServerAndGoesOnWorking) {
     const auto data = [](ServerProcess& server, const std::string& part) {
         return server.send("GET", "/admin/ui/data?part=" + part, kAdminToken).body;
     };
-    for (const auto* part : {"tables", "columns", "connectors", "extras"})
-        EXPECT_EQ(data(target, part), data(source, part));
+    for (const auto* part : {"tables", "columns", "extras"}) EXPECT_EQ(data(target, part), data(source, part));
+    // The records of runs stay behind.
+    Json connectors = parse_json(data(source, "connectors")).value();
+    connectors["connectors"][0]["streams"][0].update({{"last_run", nullptr}, {"last_status", nullptr}});
+    EXPECT_EQ(data(target, "connectors"), json_text(connectors));
     shop.otherwise(Reply::json(parse_json(R"([{"id":"1","name":"screw"}])").value()));
     here.call("connector_run", changed(run, R"({"dry_run":true})"));
     here.call("connector_run", changed(run, R"({"dry_run":false})"));

@@ -70,10 +70,11 @@ std::optional<RecordsPlace> find_records(std::string_view tool, const McpToolAns
     std::vector<FoundList> lists;
     Path path;
     find_lists(answer.structured, path, lists);
-    if (has_a_record_in_each_text(tool, answer, lists)) return RecordsPlace();
+    RecordsPlace place;
+    if (has_a_record_in_each_text(tool, answer, lists)) return place;
     const auto longest = std::ranges::max_element(lists, {}, &FoundList::count);
     if (longest == lists.end()) return std::nullopt;
-    RecordsPlace place{.path = longest->path};
+    place.path = longest->path;
     for (const auto& list : lists)
         if (&list != &*longest) place.others.push_back(list.described());
     return place;

@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/text.h"
 #include "runs/tool_names.h"
@@ -76,13 +77,22 @@ void ToolFields::add(std::span<const std::string> page) {
         hashes.push_back(hash);
         auto& values = records_.emplace_back(columns_.size());
         for (const auto& [member, value] : record->items()) {
-            if (value.is_null() || value.is_structured() || member.empty()) continue;
+            if (!value.is_null()) (value.is_structured() ? structured_ : simple_).insert(member);
+            if (value.is_structured() || member.empty()) continue;
             const auto place = place_of(member);
             if (place >= values.size()) values.resize(std::min(place + 1, columns_.size()));
             if (place < values.size()) values[place] = value_hash(value);
         }
     }
     earlier_.insert(hashes.begin(), hashes.end());
+}
+
+std::vector<ToolColumn> ToolFields::columns() const {
+    std::vector<ToolColumn> columns;
+    std::ranges::copy_if(columns_, std::back_inserter(columns), [&](const auto& column) {
+        return simple_.contains(column.member) || !structured_.contains(column.member);
+    });
+    return columns;
 }
 
 std::size_t ToolFields::place_of(const std::string& member) {

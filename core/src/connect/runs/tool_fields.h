@@ -32,7 +32,8 @@ class ToolFields {
     // The records of one page, as JSON texts. One that an earlier page had too is passed over: it has moved there.
     void add(std::span<const std::string> page);
 
-    const std::vector<ToolColumn>& columns() const { return columns_; }
+    // One for each field that is simple where it has a value, or that has none yet.
+    std::vector<ToolColumn> columns() const;
 
     // Whether every record has these columns, and no two have the same values in them.
     bool are_told_apart_by(const std::vector<std::string>& key) const;
@@ -52,6 +53,7 @@ class ToolFields {
     std::vector<ToolColumn> columns_;
     std::unordered_map<std::string, std::size_t> places_;  // of the members among the columns
     std::set<std::string> names_;
+    std::unordered_set<std::string> simple_, structured_;  // members that had such a value
     // For each record the hashes of its values, 0 where it has none. Columns that came later may be lacking.
     std::vector<std::vector<std::size_t>> records_;
     std::unordered_set<std::size_t> earlier_;  // the hashes of the records of earlier pages

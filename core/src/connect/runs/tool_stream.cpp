@@ -31,7 +31,7 @@ std::string tool_stream_code(JsonView tool, const RecordsPlace& place) {
 
 Json tool_stream(const ToolNames& names, const std::string& code, const ToolFields& fields,
                  const std::vector<std::string>& key_before) {
-    const auto& columns = fields.columns();
+    const auto columns = fields.columns();
     if (columns.empty()) throw Error("the records have no simple fields (text, number, true/false) to bring in");
     if (columns.size() > kMostColumns) throw Error("the records have more fields than a table can hold");
     const auto key = fields.are_told_apart_by(key_before) ? key_before : fields.choose_key();

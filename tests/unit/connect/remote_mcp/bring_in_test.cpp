@@ -299,7 +299,9 @@ TEST(ToolStream, EachSimpleFieldHasAColumnOfItsOwn) {
     };
     EXPECT_EQ(json_text(mapping(
                   R"([{"ID":1,"id":2,"User Name":null,"2fa":true,"tags":[],"a.b":1},{"ID":2,"User Name":"x"}])")),
-              R"({"id":"ID","id_2":"id","s2fa":"2fa","a_b":"a.b","user_name":"User Name"})");
+              R"({"id":"ID","id_2":"id","user_name":"User Name","s2fa":"2fa","a_b":"a.b"})");
+    EXPECT_EQ(json_text(mapping(R"([{"id":1,"done_at":null,"owner":null},{"id":2,"done_at":null,"owner":{"id":3}}])")),
+              R"({"id":"id","done_at":"done_at"})");
     EXPECT_EQ(
         json_text(mapping(R"([{"id":1,"Имя":"a","Город":"b","城市":"c","email":"d","Email":"e","🙂":1}])")),
         R"({"id":"id","ima":"Имя","gorod":"Город","cheng_shi":"城市","email":"email","email_2":"Email","s":"🙂"})");

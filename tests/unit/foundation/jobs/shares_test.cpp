@@ -11,9 +11,9 @@ namespace tavro {
 namespace {
 
 TEST(Shares, SeveralPeopleWhoseProvidersHangLeaveThreadsToOthers) {
-    BlockingPool pool(128);
     CancelFlag release;
     std::atomic<int> answered = 0;
+    BlockingPool pool(128);
     for (const auto* person : {"ana", "bo", "cy"})
         for (const auto* connector : {"crm", "shop", "mail"})
             for (int i = 0; i < 100; ++i)

@@ -78,8 +78,7 @@ class CompactVector {
     }
     void resize(std::size_t size) {
         if (size < this->size()) erase(begin() + size, end());
-        reserve(size);
-        while (this->size() < size) add();
+        while (this->size() < size) emplace_back();
     }
 
   private:

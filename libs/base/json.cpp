@@ -293,7 +293,7 @@ const Json& Json::at(std::size_t index) const {
 
 Json& Json::operator[](std::size_t index) {
     auto& list = elements();
-    while (index >= list.size()) list.emplace_back();
+    if (index >= list.size()) list.resize(index + 1);
     return list[index];
 }
 

@@ -8,8 +8,8 @@ namespace {
 
 constexpr std::uintmax_t kLong = 96 << 20;
 
-// Reads that last longer than the patience keep writes waiting in vain, so the next try comes late. The longest read
-// that a person or an agent may begin takes as long as the longest patience, which five times `kLong` gives.
+// Reads that last longer than the patience keep writes waiting in vain, so the next try comes late. A journal of five
+// times that length gets the longest patience, and hardly any read lasts longer.
 constexpr std::chrono::milliseconds kFirstPatience{250}, kLongestPatience{30'000};
 constexpr int kPauseForPatience = 10;
 

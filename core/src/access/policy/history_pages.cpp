@@ -9,6 +9,7 @@
 
 #include "base/sealed_box.h"
 #include "base/text.h"
+#include "base/thread_time.h"
 #include "db/limits.h"
 
 namespace tavro {
@@ -20,9 +21,11 @@ using Steady = std::chrono::steady_clock;
 constexpr std::int64_t kMostChanges = 500;
 constexpr std::size_t kMostBytes = 4'000'000;
 constexpr int kEntriesOfPiece = 2000;
-// Of the changes behind the page, the answer counts so many at most, and for so long.
-constexpr std::size_t kMostCounted = 10'000;
-constexpr std::chrono::milliseconds kCountTime{200};
+// So long the answer waits for the first change behind the page, which tells that there is a next one.
+constexpr std::chrono::milliseconds kNextPageTime{200};
+// It counts so many of them at most, and computes no longer for that.
+constexpr std::size_t kMostCounted = 1'000;
+constexpr std::chrono::milliseconds kCountTime{5};
 
 // The history's numbers count everybody's changes, so a caller gets them sealed.
 Digest place_key(const Store& store) { return store.derive("places in the history"); }
@@ -52,6 +55,14 @@ std::optional<HistoryPiece> piece_before(db::Connection& db, const HistoryReques
     return piece;
 }
 
+// So few numbers stand for a count that was not finished that the next one, which ends a little earlier or later, gives
+// the same.
+std::string at_least(std::size_t counted) {
+    std::size_t told = 1;
+    while (told * 10 <= counted) told *= 10;
+    return told == kMostCounted ? "at least 1,000" : fmt::format("at least {}", told);
+}
+
 class Page {
   public:
     explicit Page(const HistoryRequest& request)
@@ -60,7 +71,7 @@ class Page {
 
     bool take(std::int64_t id, const std::function<Json()>& make) {
         if (is_full()) {
-            ++older_;
+            if (older_++ == 0) counting_ = {Steady::now(), thread_time()};
             return awaits_more();
         }
         Json change = make();
@@ -72,16 +83,18 @@ class Page {
 
     // Whether the answer waits for more.
     bool awaits_more() const {
-        const auto waited = Steady::now() - start_;
-        if (is_full()) return older_ < kMostCounted && waited < std::min(kCountTime, patience_);
-        return waited < patience_;
+        const auto now = Steady::now();
+        if (older_ == 0) return now - start_ < (is_full() ? std::min(kNextPageTime, patience_) : patience_);
+        const auto time = std::min(kCountTime, patience_);
+        const bool in_time = now - counting_.since < time || thread_time() - counting_.computed < time;
+        return in_time && older_ < kMostCounted;
     }
 
     // `unread` is where the reading stopped early, absent at the end of the history.
     Json answer(const Store& store, const std::string& table, std::optional<std::int64_t> unread) {
         Json answer = {{"table", table}, {"changes", std::move(changes_)}};
         if (older_ > 0) {
-            answer["older_changes"] = unread ? Json(fmt::format("at least {}", older_)) : Json(older_);
+            answer["older_changes"] = unread ? Json(at_least(older_)) : Json(older_);
             answer["before"] = sealed_place(store, last_);
         } else if (unread) {
             answer["older_changes"] = "not read yet: pass `before` to go on";
@@ -96,6 +109,11 @@ class Page {
     const std::size_t limit_;
     const std::chrono::milliseconds patience_;
     const Steady::time_point start_ = Steady::now();
+    // When the first change behind the page came, and how long the thread had computed by then.
+    struct {
+        Steady::time_point since;
+        std::chrono::nanoseconds computed;
+    } counting_ = {};
     Json changes_ = Json::array();
     std::size_t bytes_ = 0, older_ = 0;
     std::int64_t last_ = 0;

@@ -61,6 +61,8 @@ Look look_at(const db::Statement& row, int column) {
 // How often each hash came.
 class Counts {
   public:
+    explicit Counts(std::size_t most) : most_(most) {}
+
     // Gives how often the hash has come by now.
     std::uint32_t add(std::uint64_t hash) {
         if (distinct_ >= slots_.size() / 4 * 3) grow();
@@ -71,7 +73,7 @@ class Counts {
     }
     // Has the processor fetch the hash's place, which is seldom near the last one.
     void fetch(std::uint64_t hash) const {
-        if (!slots_.empty()) __builtin_prefetch(&slots_[hash & (slots_.size() - 1)]);
+        if (!slots_.empty()) __builtin_prefetch(&slots_[place_of(hash)]);
     }
     std::size_t distinct() const { return distinct_; }
 
@@ -82,21 +84,29 @@ class Counts {
     };
     using Slots = std::vector<Slot, db::Allocator<Slot>>;
 
+    std::size_t place_of(std::uint64_t hash) const {
+        return static_cast<std::size_t>(static_cast<unsigned __int128>(hash) * slots_.size() >> 64);
+    }
+
     // That of the hash, or the free one where it belongs.
     Slot& slot_of(std::uint64_t hash) {
-        const auto last = slots_.size() - 1;
-        auto place = hash & last;
-        while (slots_[place].count != 0 && slots_[place].hash != hash) place = (place + 1) & last;
+        auto place = place_of(hash);
+        while (slots_[place].count != 0 && slots_[place].hash != hash)
+            if (++place == slots_.size()) place = 0;
         return slots_[place];
     }
 
+    // A column with very many values may have another one in each row. Room for all of them at once takes less memory
+    // than twice as much again and again.
     void grow() {
-        constexpr std::size_t kFewest = 64;
-        const Slots old = std::exchange(slots_, Slots(std::max(kFewest, slots_.size() * 2)));
+        constexpr std::size_t kFewest = 64, kMany = 1 << 18;
+        const auto twice = std::max(kFewest, slots_.size() * 2);
+        const Slots old = std::exchange(slots_, Slots(twice > kMany ? std::max(twice, most_ / 3 * 4 + 4) : twice));
         for (const auto& slot : old)
             if (slot.count != 0) slot_of(slot.hash) = slot;
     }
 
+    std::size_t most_;
     Slots slots_;
     std::size_t distinct_ = 0;
 };
@@ -127,6 +137,8 @@ struct Kept {
 
 class Tally {
   public:
+    explicit Tally(std::int64_t rows) : counts_(static_cast<std::size_t>(rows)) {}
+
     // Each value is looked at, and then counted. Between the two comes the look at those of the other columns, while
     // the processor fetches the counts of all.
     void look(const Look& value) {
@@ -189,13 +201,15 @@ class Tally {
 
 }  // namespace
 
-std::vector<Json> tally_columns(db::Statement& rows, const Affordable& affordable) try {
+std::vector<Json> tally_columns(db::Statement& rows, std::int64_t expected, const Affordable& affordable) try {
     constexpr std::int64_t kRowsBetween = 4096;
-    std::vector<Tally> tallies(static_cast<std::size_t>(rows.columns()));
+    std::vector<Tally> tallies(static_cast<std::size_t>(rows.columns()), Tally(expected));
     for (std::int64_t taken = 0; !tallies.empty() && rows.step();) {
         for (std::size_t i = 0; i < tallies.size(); ++i) tallies[i].look(look_at(rows, static_cast<int>(i)));
         for (auto& tally : tallies) tally.count();
-        if (++taken % kRowsBetween == 0) tallies.resize(affordable(tallies.size(), taken));
+        if (++taken % kRowsBetween != 0) continue;
+        const auto kept = affordable(tallies.size(), taken);
+        while (tallies.size() > kept) tallies.pop_back();
     }
     std::vector<Json> figures;
     for (const auto& tally : tallies) figures.push_back(tally.figures());

@@ -15,9 +15,9 @@ namespace tavro {
 // that a million long texts need no more memory than a million numbers; in one of 300,000 columns with ten million
 // values, two of them are taken for one.
 //
-// `affordable` is asked now and then how many of so many columns to go on with, after that many rows. The last ones are
-// given up, and are missing from the answer.
+// `expected` is about the number of rows. `affordable` is asked now and then how many of so many columns to go on with,
+// after that many rows. The last ones are given up, and are missing from the answer.
 using Affordable = std::function<std::size_t(std::size_t columns, std::int64_t rows)>;
-std::vector<Json> tally_columns(db::Statement& rows, const Affordable& affordable);
+std::vector<Json> tally_columns(db::Statement& rows, std::int64_t expected, const Affordable& affordable);
 
 }  // namespace tavro

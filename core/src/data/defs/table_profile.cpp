@@ -5,8 +5,9 @@
 #include <algorithm>
 #include <span>
 
-#include "base/cancel.h"
+#include "base/thread_time.h"
 #include "catalog/visible.h"
+#include "db/limits.h"
 #include "db/sql.h"
 #include "defs/column_tallies.h"
 #include "guard/errors.h"
@@ -18,19 +19,37 @@ namespace tavro {
 namespace {
 
 using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds, std::chrono::nanoseconds;
+
+// Counts time as the limits of SQL do: what the thread computes, or a part of what it waits, so that a busy machine
+// leaves out no column that a quiet one would tell.
+class TimeLeft {
+  public:
+    explicit TimeLeft(nanoseconds time) : time_(time) {}
+
+    nanoseconds now() const {
+        return time_ - std::max<nanoseconds>(thread_time() - computed_, (Clock::now() - begin_) / db::kLongestWait);
+    }
+    bool none() const { return now() <= nanoseconds(0); }
+
+  private:
+    const nanoseconds time_;
+    const nanoseconds computed_ = thread_time();
+    const Clock::time_point begin_ = Clock::now();
+};
 
 // Tells of how many columns the figures will be known in time.
 class Pace {
   public:
-    Pace(std::int64_t rows, Deadline deadline) : rows_(rows), deadline_(deadline) {}
+    Pace(std::int64_t rows, const TimeLeft& time) : rows_(rows), time_(time) {}
 
     std::size_t affordable(std::size_t columns, std::int64_t taken) {
-        constexpr std::chrono::milliseconds kLook{100};
-        const auto now = Clock::now();
-        if (now - looked_ < kLook) return columns;
-        const auto needed = (now - looked_) * static_cast<double>(rows_ - taken) / (taken - taken_);
-        const auto left = deadline_ - now;
-        looked_ = now;
+        constexpr milliseconds kLook{100};
+        const auto left = time_.now();
+        const auto used = left_ - left;
+        if (used < kLook) return columns;
+        const auto needed = used * (static_cast<double>(rows_ - taken) / (taken - taken_));
+        left_ = left;
         taken_ = taken;
         if (needed <= left) return columns;
         return std::min(columns - 1, static_cast<std::size_t>(std::max(0.0, columns * (left / needed))));
@@ -38,15 +57,15 @@ class Pace {
 
   private:
     const std::int64_t rows_;
-    const Deadline deadline_;
-    Clock::time_point looked_ = Clock::now();
+    const TimeLeft& time_;
+    nanoseconds left_ = time_.now();
     std::int64_t taken_ = 0;
 };
 
 class Profile {
   public:
-    Profile(const Caller& caller, const std::string& table, std::chrono::milliseconds time)
-        : caller_(caller), table_(table), time_(time), deadline_(deadline_after(time)) {
+    Profile(const Caller& caller, const std::string& table, milliseconds time)
+        : caller_(caller), table_(table), time_(time), left_(time) {
         for (auto& field : visible_columns(*store_reader(caller.store), caller.sight(), table))
             columns_.push_back({std::move(field)});
     }
@@ -79,8 +98,6 @@ class Profile {
 
     static constexpr const char* kNoTime = "no time was left for it: ask with `sql_query`, for this column alone";
 
-    bool is_late() const { return Clock::now() >= deadline_; }
-
     std::string selection(Columns columns) const {
         std::vector<std::string> names;
         for (const auto& column : columns) names.push_back(column.field.name);
@@ -96,7 +113,7 @@ class Profile {
             auto* connection = sqlite3_db_handle(count.handle());
             tell(columns_, connection);
             for (auto& column : columns_)
-                if (column.figures.is_null() && !is_late()) column.refused = !tell({&column, 1}, connection);
+                if (column.figures.is_null() && !left_.none()) column.refused = !tell({&column, 1}, connection);
             return Json();
         };
         const auto count = "SELECT count(*) FROM " + sql::ident(table_);
@@ -113,8 +130,8 @@ class Profile {
         return true;
     } catch (const db::Error& error) {
         // What is interrupted before its time was cancelled, or the server stops.
-        if (error.primary_code() == SQLITE_INTERRUPT && !is_late()) throw;
-        return is_late();
+        if (error.primary_code() == SQLITE_INTERRUPT && !left_.none()) throw;
+        return left_.none();
     }
 
     // Gives why the column cannot be read, in the guard's words.
@@ -124,24 +141,25 @@ class Profile {
             return Json();
         };
         const auto sql = selection({&column, 1});
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline_ - Clock::now());
+        const auto left = std::chrono::ceil<milliseconds>(left_.now());
         sql_guard_read(caller_, {.sql = sql, .parameters = Json::array(), .answer = read, .time = left});
         return kNoTime;
     } catch (const Error& error) {
-        return is_late() ? kNoTime : error.what();
+        return left_.none() ? kNoTime : error.what();
     }
 
     void tally(db::Statement& rows, Columns columns) {
-        Pace pace(rows_.get<std::int64_t>(), deadline_);
-        auto figures =
-            tally_columns(rows, [&](std::size_t number, std::int64_t taken) { return pace.affordable(number, taken); });
+        const auto expected = rows_.get<std::int64_t>();
+        Pace pace(expected, left_);
+        auto figures = tally_columns(
+            rows, expected, [&](std::size_t number, std::int64_t taken) { return pace.affordable(number, taken); });
         for (std::size_t i = 0; i < figures.size(); ++i) columns[i].figures = std::move(figures[i]);
     }
 
     const Caller& caller_;
     const std::string& table_;
-    const std::chrono::milliseconds time_;
-    const Deadline deadline_;
+    const milliseconds time_;
+    const TimeLeft left_;
     std::vector<Column> columns_;
     Json rows_;
 };

@@ -20,7 +20,7 @@ using Steady = std::chrono::steady_clock;
 
 constexpr std::int64_t kMostChanges = 500;
 constexpr std::size_t kMostBytes = 4'000'000;
-constexpr int kEntriesOfPiece = 2000;
+constexpr int kEntriesOfPiece = 1000;
 // So long the answer waits for the first change behind the page, which tells that there is a next one.
 constexpr std::chrono::milliseconds kNextPageTime{200};
 // It counts so many of them at most, and computes no longer for that.
@@ -43,15 +43,13 @@ std::int64_t opened_place(const Store& store, std::string_view sealed) {
     return *id;
 }
 
-std::optional<HistoryPiece> piece_before(db::Connection& db, const HistoryRequest& request, std::int64_t before) {
-    HistoryPiece piece{request, 0, before};
-    auto statement =
-        db.prepare(fmt::format("SELECT min(id) FROM (SELECT id FROM _tavro_history WHERE {} ORDER BY id DESC LIMIT {}) "
-                               "HAVING count(*)>0",
-                               piece.condition(), kEntriesOfPiece));
-    piece.bind(statement);
-    if (!statement.step()) return std::nullopt;
-    piece.from = statement.integer(0);
+// The last piece begins at 0, which is no entry's number.
+HistoryPiece piece_before(db::Connection& db, const HistoryRequest& request, std::int64_t before, bool is_counted) {
+    HistoryPiece piece{request, 0, before, is_counted};
+    auto first = db.prepare(fmt::format("SELECT id FROM _tavro_history WHERE {} ORDER BY id DESC LIMIT 1 OFFSET {}",
+                                        piece.condition(), kEntriesOfPiece - 1));
+    piece.bind(first);
+    if (first.step()) piece.from = first.integer(0);
     return piece;
 }
 
@@ -78,7 +76,7 @@ class Page {
         bytes_ += json_text(change).size();
         changes_.push_back(std::move(change));
         last_ = id;
-        return true;
+        return !is_full();
     }
 
     // Whether the answer waits for more.
@@ -103,9 +101,9 @@ class Page {
         return answer;
     }
 
-  private:
     bool is_full() const { return changes_.size() == limit_ || bytes_ >= kMostBytes; }
 
+  private:
     const std::size_t limit_;
     const std::chrono::milliseconds patience_;
     const Steady::time_point start_ = Steady::now();
@@ -134,12 +132,17 @@ Json history_page(const Store& store, db::Connection& db, const HistoryRequest& 
     Page page(request);
     auto before = opened_place(store, request.before);
     return db::within_limits(db, db::kLongTime, [&] {
-        while (const auto piece = piece_before(db, request, before)) {
-            read(*piece, [&](std::int64_t id, const auto& change) { return page.take(id, change); });
-            before = piece->from;
+        while (true) {
+            const auto piece = piece_before(db, request, before, page.is_full());
+            before = piece.from;
+            read(piece, [&](std::int64_t id, const auto& change) {
+                const bool goes_on = page.take(id, change);
+                if (!goes_on) before = id;
+                return goes_on;
+            });
+            if (before == 0) return page.answer(store, request.table, std::nullopt);
             if (!page.awaits_more()) return page.answer(store, request.table, before);
         }
-        return page.answer(store, request.table, std::nullopt);
     });
 }
 

@@ -117,9 +117,9 @@ TEST_F(MaskedHistory, AFullPageWaitsOnlyAMomentForTheNumberOfOlderChanges) {
 TEST_F(MaskedHistory, ACountThatTakesLongEndsAtARoundNumber) {
     record({{"people", "[1]", "update", "name", "Ad", "Ada"}});
     const auto page = history_page(space.store, *store_reader(space.store), {.table = "people", .limit = 1},
-                                   [&](const HistoryPiece& piece, const TakeChange& take) {
-                                       for (int change = 0; change < 43; ++change)
-                                           take(piece.from, [] { return Json("a change"); });
+                                   [&](const HistoryPiece&, const TakeChange& take) {
+                                       for (int change = 43; change > 0; --change)
+                                           take(change, [] { return Json("a change"); });
                                        for (const auto begin = thread_time(); thread_time() - begin < 10ms;) {
                                        }
                                    });

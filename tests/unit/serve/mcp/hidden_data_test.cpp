@@ -58,6 +58,9 @@ struct HiddenData : testing::Test, test::Server {
                  {"check_define", R"({"name":"zeta_filled","table":"zeta_vault","sql":"SELECT * FROM zeta_vault"})"},
                  {"check_run", "{}"},
                  {"import_recipe_save", R"({"name":"monthly","table":"zeta_vault","key_columns":["id"]})"},
+                 {"table_define", R"({"name":"books","columns":[{"name":"id"},{"name":"zeta_price"}]})"},
+                 {"import_recipe_save",
+                  R"({"name":"stock","table":"books","key_columns":["id"],"columns":{"p":"zeta_price"}})"},
                  {"table_drop", R"({"table":"zeta_old"})"},
                  {"extension_meaning_define", R"({"table":"zeta_vault","text_column":"zeta_note"})"},
                  {"extension_meaning_define",
@@ -215,10 +218,12 @@ const std::vector<Call> kCalls = {
     {"file_profile", R"({"file":"memos.csv"})"},
     {"import_list"},
     {"import_recipe_get", R"({"name":"monthly"})"},
+    {"import_recipe_get", R"({"name":"stock"})"},
     {"import_recipe_save", R"({"name":"mine","table":"memos","key_columns":["id"]})"},
     {"import_recipe_save", R"({"name":"theirs","table":"zeta_leads","key_columns":["id"]})"},
     {"import_run", R"({"file":"memos.csv","table":"people","key_columns":["id"]})"},
     {"import_run", R"({"file":"memos.csv","recipe":"monthly"})"},
+    {"import_run", R"({"file":"memos.csv","recipe":"stock"})"},
     {"table_upsert", R"({"table":"people","key_columns":["id"],"rows":[{"id":2,"team":"north"}]})"},
     {"table_upsert", R"({"table":"people","key_columns":["nothing"],"rows":[{"id":9}]})"},
     {"table_upsert", R"({"table":"zeta_vault","key_columns":["id"],"rows":[{"id":9}]})"},
@@ -310,8 +315,8 @@ void HiddenData::expect_silence(const Texts& known, const Texts& secrets) {
 }
 
 TEST_F(HiddenData, IsNotToldToAPersonWithHiddenTablesAndColumns) {
-    const Texts hidden = {"zeta_vault",      "zeta_leads",   "zeta_old",   "zeta_gone",
-                          "people.zeta_pay", "people.email", "zeta_deals", "tickets.zeta_pay"};
+    const Texts hidden = {"zeta_vault",   "zeta_leads", "zeta_old",         "zeta_gone",       "people.zeta_pay",
+                          "people.email", "zeta_deals", "tickets.zeta_pay", "books.zeta_price"};
     person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive", "push"}, hidden);
     expect_silence({"zeta_deals", "zeta_vault", "zeta_leads", "zeta_old", "zeta_gone", "people.zeta_pay", "zeta_pay"},
                    {"zeta", "omicron", "777", "778"});

@@ -1,5 +1,5 @@
-// A sign-in that waits for a person who must open its page themselves, since no browser could be opened. The screens that
-// begin one have a button that copies the address.
+// A sign-in that waits for a person who must open its page themselves, since no browser could be opened. The screens
+// that begin one have a button that copies the address.
 
 import { copyText } from "../copy.js";
 import { act, setShown } from "../frame.js";

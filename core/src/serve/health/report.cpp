@@ -182,7 +182,7 @@ WHERE c.name=connector AND age=1 AND status=?
 ORDER BY 1, 2, 3)sql",
                                              kStreamsWithRuns);
 
-Names lastingly(RunStatus status, db::Connection& db, const VisibleStreams& visible) {
+Names streams_left_with(RunStatus status, db::Connection& db, const VisibleStreams& visible) {
     Names streams;
     for (auto& row : db.query(kLastingEnds, status_word(status))) {
         const auto connector = row.text(0), stream = row.text(1), connection = row.text(2);
@@ -240,7 +240,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     const auto failing = parts.read("checks", Names(), [&](auto& from) { return failing_checks(from, known); });
     const auto runs = parts.read("runs", none, [&](auto& from) { return last_runs(from, {caller}); });
     const auto ended = [&](RunStatus status) {
-        return parts.read("runs", Names(), [&](auto& from) { return lastingly(status, from, {caller}); });
+        return parts.read("runs", Names(), [&](auto& from) { return streams_left_with(status, from, {caller}); });
     };
     const auto partial = ended(RunStatus::partial), failed = ended(RunStatus::failed);
     auto vanished = parts.read("runs", Names(), [&](auto& from) { return vanished_records(from, {caller}); });

@@ -94,7 +94,9 @@ INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com'),('
 INSERT INTO _tavro_teams(name) VALUES('zeta_team');
 INSERT INTO _tavro_people(email,rights) VALUES('zeta_man@example.com','["read"]');
 INSERT INTO _tavro_policies(name,kind,principal,latest_version,active_version) VALUES('zeta_p','team','zeta_team',1,1);
-INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('zeta_p',1,'zeta','{"tables":{"people":{"columns":{"id":"allow"}},"books":{"columns":{"id":"allow"}},"memos":{"columns":{"id":"allow"}}}}','active');)sql");
+INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('zeta_p',1,'zeta','{"tables":{
+    "people":{"columns":{"id":"allow"}},"books":{"columns":{"id":"allow"}},"memos":{"columns":{"id":"allow"}}}}',
+    'active');)sql");
             db.run(R"sql(UPDATE _tavro_connectors SET spec=json_set(spec, '$.base_url', ?,
                 '$.auth_check', json('{"path":"/me","account_path":"zeta_owner"}')))sql",
                    provider.url());

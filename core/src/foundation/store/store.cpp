@@ -10,6 +10,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "db/statement_cache.h"
 #include "store/journal.h"
 #include "store/layout.h"
 #include "store/reader_pool.h"
@@ -58,11 +59,11 @@ SideWrite audit_entry(std::string_view actor, std::string_view action, std::stri
             }};
 }
 
-// Equipment may keep statements, but none of them is running then.
+// Connections for look-ups keep their statements, of which none runs at the end.
 bool has_open_statement(PooledReader& lent) {
+    const bool keeps_statements = std::any_cast<std::shared_ptr<db::StatementCache>>(&lent.equipment) != nullptr;
     auto* open = sqlite3_next_stmt(lent.db.handle(), nullptr);
-    while (open && lent.equipment.has_value() && !sqlite3_stmt_busy(open))
-        open = sqlite3_next_stmt(lent.db.handle(), open);
+    while (open && keeps_statements && !sqlite3_stmt_busy(open)) open = sqlite3_next_stmt(lent.db.handle(), open);
     return open != nullptr;
 }
 

@@ -63,7 +63,6 @@ TEST(Connection, AnExceptionInAFunctionIsTheStatementsError) {
     }
 }
 
-// The first note on either side of the OR is not the one that counts.
 // SQLite itself ends the transaction only for a broken constraint (third_party/patches).
 TEST(Connection, EveryErrorOfAStatementWithOrRollbackEndsItsTransaction) {
     auto db = Connection::writer(":memory:");
@@ -86,6 +85,7 @@ TEST(Connection, EveryErrorOfAStatementWithOrRollbackEndsItsTransaction) {
     }
 }
 
+// The first note on either side of the OR is not the one that counts.
 TEST(Connection, AnExistsWithAnOrLooksAtEveryRow) {
     auto db = Connection::writer(":memory:");
     db.batch(R"(

@@ -70,6 +70,9 @@ RunPlan checked_plan(const Store& store, db::Connection& db, const RunRequest& r
     plan.sealed = check_table(db, plan.stream);
     if (!request.dry_run) check_dry_run(db, plan.snapshot.connector, key.stream);
     plan.mapping = record_mapping(store, db, plan.stream);
+    // A remote tool may give its records further fields at any time, and nobody reads of that in a documentation.
+    if (plan.stream.raw && is_mcp_connector(plan.snapshot.spec()))
+        plan.mapping.mapped_members = members_in(*plan.stream.paths);
     plan.call_budget = call_budget(plan.stream, request);
     return plan;
 }

@@ -139,14 +139,14 @@ struct Brought {
     bool key_failed = false;  // two different records have the same one
 };
 
-// `fields` learns from all that the real run reads.
+// `fields`, if given, learns from all that the real run reads.
 Brought run_twice(const RunServices& services, Store& store, const StreamSpec& stream, const ToolSource& source,
-                  ToolFields& fields, const std::stop_token& cancel) {
+                  ToolFields* fields, const std::stop_token& cancel) {
     const auto run = [&](bool dry_run) {
         const RunRequest request{.key = {stream.connector, stream.name, kDefaultConnection},
                                  .dry_run = dry_run,
                                  .advance = !dry_run,
-                                 .fields = dry_run ? nullptr : &fields};
+                                 .fields = dry_run ? nullptr : fields};
         return run_stream(services, local_owner(store), request, cancel);
     };
     Json answer = {{"connector", stream.connector}, {"table", stream.target_table}};
@@ -190,7 +190,7 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     const auto stream =
         store_stream(live, store, server, source, first, keeps_key ? before->key_columns : first.choose_key(), cancel);
     ToolFields all(tool, stream_columns(stream));
-    auto brought = run_twice(services, store, stream, source, all, cancel);
+    auto brought = run_twice(services, store, stream, source, &all, cancel);
     if (!brought.was_read) return std::move(brought.answer);
 
     // The first pages may lack fields that later ones have, and two records with the same key.
@@ -199,7 +199,7 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     const auto columns = all.columns().size();
     if (key == stream.key_columns && columns == stream.mapping.size()) return std::move(brought.answer);
     const auto whole = store_stream(live, store, server, source, all, key, cancel);
-    return run_twice(services, store, whole, source, all, cancel).answer;
+    return run_twice(services, store, whole, source, nullptr, cancel).answer;
 }
 
 }  // namespace tavro

@@ -195,8 +195,8 @@ std::string same_key_sentence(const RunResult& result) {
 
 std::string unmapped_sentence(const RunResult& result) {
     return fmt::format(
-        "the records have fields without a column of their own, which `_raw` holds: {}. `mapping` gives them columns, "
-        "and so does bringing the tool in again",
+        "the records have fields without a column: {}. `mapping` gives them columns, and so does bringing the tool in "
+        "again. Until then `_raw` holds them, if the stream has `raw: true`",
         fmt::join(result.tally.unmapped, ", "));
 }
 

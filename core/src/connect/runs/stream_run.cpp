@@ -183,7 +183,7 @@ class Run {
     // A remote tool that answers with a sentence in place of its list has not lost all its records.
     void judge_empty_reading() {
         const auto& said = context_.mcp.no_list;
-        if (said && loader_.tally().fetched == 0 && !result_.script.more_records)
+        if (said && loader_.tally().fetched == 0 && reads_everything())
             result_.script.more_records = "the last answer held no list of records: " + *said;
     }
 

@@ -198,8 +198,8 @@ Names new_fields(db::Connection& db, const VisibleStreams& visible) {
     for (const auto& [key, fields] : unmapped_fields(db))
         if (shows_connection(db, visible, key))
             sentences.push_back(fmt::format(
-                "{}.{} (connection {}) brings fields that have no column yet, and `_raw` holds them: {}. A person "
-                "brings the tool in again, or an agent adds them to the stream's `mapping`",
+                "{}.{} (connection {}) brings fields that have no column yet: {}. A person brings the tool in again, "
+                "or an agent adds them to the stream's `mapping`",
                 key.connector, key.stream, key.connection, join(fields, ", ")));
     return sentences;
 }

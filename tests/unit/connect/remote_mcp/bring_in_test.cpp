@@ -241,7 +241,7 @@ TEST_F(McpBringIn, EveryFieldHasItsColumnWhereverItFirstAppears) {
     records[17].update({{"colour", "red"}, {"due", 7}, {"tags", {1, 2}}});
     const Json run = run_items();
     EXPECT_EQ(run["status"], "ok");
-    EXPECT_THAT(bare_text(run["unmapped_fields"]), HasSubstr("`_raw` holds: colour."));
+    EXPECT_THAT(bare_text(run["unmapped_fields"]), HasSubstr("fields without a column: colour."));
     EXPECT_EQ(rows("SELECT _raw ->> '$.colour' FROM " + table + " WHERE id=17"), "red");
     const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
     EXPECT_THAT(problems(), HasSubstr("list_items (connection default) brings fields that have no column yet"));

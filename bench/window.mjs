@@ -9,7 +9,7 @@ import { startRealWindow } from "../tests/window/support/real-window.mjs";
 
 const RUNS = 5;
 const TABLES = 300;
-const MOST_LISTED = 200;  // by the server
+const FIRST_CARDS = 24;  // the page draws the others when a person asks for them
 
 async function printTimes(what, measure) {
     const times = [];
@@ -47,14 +47,14 @@ async function measureSignIn(page, { driver }) {
 }
 
 // Runs in the page.
-async function openData({ cached, tables }) {
+async function openData({ cached, tables, cards }) {
     const key = "tavro.data.v1:northwind:tables";
     const list = Array.from({ length: tables }, (_, table) => ({ name: `table_${table}`, column_count: 5 }));
     if (cached) localStorage.setItem(key, JSON.stringify({ at: Date.now(), value: { tables: list } }));
     else localStorage.clear();
     const start = performance.now();
     document.querySelector("[data-page=data]").click();
-    return (await window.shownAt(".gcard", tables)) - start;
+    return (await window.shownAt(".gcard", cards)) - start;
 }
 
 async function measureData(page, desktop) {
@@ -64,12 +64,9 @@ async function measureData(page, desktop) {
     page.on("request", (request) => {
         if (request.postData()?.includes('"part":"rows"')) throw new Error("the page asked for a row count");
     });
-    const rows = {
-        [`Data from the server: ${MOST_LISTED} listed of ${TABLES} tables`]: { cached: false, tables: MOST_LISTED },
-        [`Data from the cache: ${TABLES} tables`]: { cached: true, tables: TABLES },
-    };
-    for (const [what, opening] of Object.entries(rows)) {
-        await printTimes(what, async () => {
+    for (const cached of [false, true]) {
+        const opening = { cached, tables: TABLES, cards: FIRST_CARDS };
+        await printTimes(`Data from the ${cached ? "cache" : "server"}: ${TABLES} tables`, async () => {
             await page.goto(desktop.driver.url);
             await page.getByText("Connect Claude").waitFor();
             return page.evaluate(openData, opening);

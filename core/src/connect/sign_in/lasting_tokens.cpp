@@ -9,7 +9,7 @@ namespace {
 using Duration = Clock::duration;
 
 // A token of an hour would otherwise be near its end from the start.
-Duration last_part_of(Duration lifetime) { return std::min<Duration>(lifetime / 10, std::chrono::days(3)); }
+Duration last_part_of(Duration lifetime) { return std::min<Duration>(lifetime / 4, std::chrono::days(3)); }
 
 std::string minute_text(Clock::time_point moment) {
     return utc_text(moment).substr(0, std::string_view("2027-01-31 09:30").size());

@@ -20,13 +20,15 @@ std::string shell_word(const std::filesystem::path& path) {
     return fmt::format("'{}'", replace_all(path.string(), "'", "'\\''"));
 }
 
-// What writes the workspace into a file, in a terminal of this server's machine. The script of a checkout finds the
-// master key of the server that it starts; that of the desktop application's server lies in the keychain.
+// What writes the workspace into a file, in a terminal of this server's machine. The script of a checkout starts the
+// program in its folder `build` and finds the master key of that server; that of the desktop application's server lies
+// in the keychain.
 std::string export_command(const Settings& settings, std::string_view workspace) {
     const auto program = platform::program_path();
-    const auto script = program.parent_path().parent_path() / "tools/run";
+    const auto checkout = program.parent_path().parent_path(), script = checkout / "tools/run";
     std::error_code error;
-    const bool by_script = settings.parent == 0 && std::filesystem::exists(script, error);
+    const bool by_script =
+        settings.parent == 0 && program == checkout / "build/tavro-core" && std::filesystem::exists(script, error);
     return fmt::format("{}TAVRO_DATA_DIR={} CORE_WORKSPACE={} {} export-space ~/tavro-space.export",
                        settings.local && !by_script ? "CORE_LOCAL=1 " : "",
                        shell_word(std::filesystem::absolute(settings.data_dir).lexically_normal()),

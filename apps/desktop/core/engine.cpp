@@ -41,6 +41,7 @@ constexpr std::size_t kTailLines = 4;
 
 // These routes do their work even when the caller has given up, so a short limit would report success as failure.
 constexpr std::pair<std::string_view, std::chrono::seconds> kSlowRoutes[] = {
+    {"/local/mcp/bring_in", 600s},  // waits for other tools of the same server
     {"/local/mcp/", 120s},
     {"/local/connections", 120s},
     {"/local/backup", 600s},

@@ -177,10 +177,10 @@ Json run_under_policy(db::Connection& db, const GuardedQuery& query) {
     return run(db, query, true);
 }
 
-Json read_tables(db::Connection& db, const Person& person, const GuardedQuery& query) {
+Json read_tables(const Caller& caller, db::Connection& db, const GuardedQuery& query) {
     Refusals reasons;
-    const auto reader = with_hidden_views(db, person);
-    db.set_authorizer(read_authorizer(reader, missing_source_objects(db), reasons));
+    const auto reader = with_hidden_views(db, caller.person);
+    db.set_authorizer(read_authorizer(reader, missing_source_objects(caller.store), reasons));
     try {
         return run(db, query, false);
     } catch (const db::Error& error) {
@@ -207,7 +207,7 @@ Json sql_guard_read(const Caller& caller, const GuardedQuery& asked) {
     auto query = asked;
     if (!query.cancel.stop_possible()) query.cancel = caller.cancel;
     auto db = store_reader(caller.store);
-    if (caller.policies().empty()) return read_tables(*db, caller.person, query);
+    if (caller.policies().empty()) return read_tables(caller, *db, query);
     return PolicyReader(caller, std::move(db)).read(query);
 }
 

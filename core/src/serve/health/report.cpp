@@ -192,12 +192,26 @@ Names streams_left_with(RunStatus status, db::Connection& db, const VisibleStrea
     return streams;
 }
 
+bool shows_connection(db::Connection& db, const VisibleStreams& visible, const StreamKey& key) {
+    return visible.shows(key.connector, key.stream) && contains(connection_codes(db, key.connector), key.connection);
+}
+
+Names new_fields(db::Connection& db, const VisibleStreams& visible) {
+    Names sentences;
+    for (const auto& [key, fields] : unmapped_fields(db))
+        if (shows_connection(db, visible, key))
+            sentences.push_back(fmt::format(
+                "{}.{} (connection {}) brings fields that have no column yet: {}. A person brings the tool in again, "
+                "or an agent adds them to the stream's `mapping`",
+                key.connector, key.stream, key.connection, join(fields, ", ")));
+    return sentences;
+}
+
 // What is said of the connections on which a stream's service no longer lists nearly all records.
 Names vanished_records(db::Connection& db, const VisibleStreams& visible) {
     Names sentences;
     for (const auto& [key, rows] : rows_held_back(db)) {
-        if (!visible.shows(key.connector, key.stream) || !contains(connection_codes(db, key.connector), key.connection))
-            continue;
+        if (!shows_connection(db, visible, key)) continue;
         sentences.push_back(fmt::format(
             "{}.{} (connection {}) no longer lists {} records, nearly all of its table: a right may have been taken "
             "away there. They are marked as deleted when the next full read misses them too",
@@ -244,6 +258,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     };
     const auto partial = ended(RunStatus::partial), failed = ended(RunStatus::failed);
     auto vanished = parts.read("runs", Names(), [&](auto& from) { return vanished_records(from, {caller}); });
+    auto added = parts.read("runs", Names(), [&](auto& from) { return new_fields(from, {caller}); });
     const auto stopped =
         parts.read("schedules", Names(), [&](auto& from) { return schedules_stopped(from, {caller}); });
     const auto cut_short =
@@ -279,6 +294,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
              partial, "partial_runs"});
     }
     for (auto& records : vanished) problems.push_back({std::move(records)});
+    for (auto& fields : added) problems.push_back({std::move(fields)});
     if (!failed.empty())
         problems.push_back({"the last runs failed, and `connector_run_list` shows why", failed, "failed_runs"});
     if (!cut_short.empty())

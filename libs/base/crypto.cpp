@@ -77,8 +77,10 @@ std::optional<std::string> run_gcm(const GcmParameters& with, std::string_view i
 }  // namespace
 
 Digest sha256(std::string_view bytes) {
+    // OpenSSL would otherwise look for the algorithm at every call, which takes longer than a short text.
+    static const EVP_MD* const algorithm = EVP_MD_fetch(nullptr, "SHA256", nullptr);
     Digest digest;
-    if (EVP_Digest(bytes.data(), bytes.size(), digest.data(), nullptr, EVP_sha256(), nullptr) != 1)
+    if (EVP_Digest(bytes.data(), bytes.size(), digest.data(), nullptr, algorithm, nullptr) != 1)
         throw Error("SHA-256 is not available");
     return digest;
 }

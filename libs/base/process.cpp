@@ -204,13 +204,15 @@ std::vector<std::string> Child::new_words() {
     return lines;
 }
 
-std::optional<Child::Collected> Child::collect(const std::stop_token& cancel) {
+std::optional<Child::Collected> Child::collect(const std::stop_token& cancel,
+                                               const std::function<void(const std::string& word)>& hear) {
     Collected collected{};
     while (true) {
         // The end is noted before the pipes are read, so that the child's last words are not missed.
         const bool ended = reap(WNOHANG);
         read_available(output_, collected.output);
         read_available(errors_, collected.errors);
+        for (const auto& word : new_words()) hear(word);
         if (ended) break;
         if (!sleep_for(cancel, kCollectStep)) return std::nullopt;
     }

@@ -69,8 +69,9 @@ class Child {
     // writes each line at once.
     std::vector<std::string> new_words();
     // Reads both outputs until the child ends, and not until the pipes do: a program that it started may hold them for
-    // much longer. Absent when the flag is raised first.
-    std::optional<Collected> collect(const std::stop_token& cancel);
+    // much longer. Absent when the flag is raised first. `hear` is given each of the `new_words` meanwhile.
+    std::optional<Collected> collect(const std::stop_token& cancel,
+                                     const std::function<void(const std::string& word)>& hear = {});
 
     // Both do nothing once the child was reaped: its number may be another process's by then.
     void signal(int number) const;

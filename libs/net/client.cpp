@@ -221,7 +221,7 @@ class Exchange {
         }
     }
 
-    bool may_repeat() const { return request_.method == "GET" || request_.method == "HEAD"; }
+    bool may_repeat() const { return request_.repeats_safely || request_.method == "GET" || request_.method == "HEAD"; }
 
     Deadline next_deadline() const { return std::min(whole_deadline_, step_deadline_); }
 

@@ -46,6 +46,9 @@ struct ClientRequest {
     // Takes the body in pieces, in place of the answer's `body`. `max_bytes` does not apply.
     std::function<bool(std::string_view piece)> on_body;
 
+    // The request may arrive twice, as a GET or HEAD may: it changes nothing, or the same once more.
+    bool repeats_safely = false;
+
     // Applies the rule of public_address.h to the address that is connected to. Where a proxy connects, the address is
     // judged by check_public_host, once for each connection.
     bool public_only = false;
@@ -58,8 +61,8 @@ struct ClientResponse : Response {
 
 // The one way to send requests to other servers. Redirects are answers like any other, never followed; certificates are
 // checked; a compressed body is decompressed. Safe to share between threads; connections are kept and shared. When one
-// of them closes without an answer, a GET or HEAD is sent again. Any other request may have changed something by then,
-// so it never arrives twice: it fails as Unreachable.
+// of them closes without an answer, a request that repeats safely is sent again. Any other may have changed something
+// by then, so it never arrives twice: it fails as Unreachable.
 class HttpClient {
   public:
     explicit HttpClient(LocalAddresses local = LocalAddresses::refused);

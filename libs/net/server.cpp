@@ -41,11 +41,11 @@ Acceptor listen(const Strand& strand, const Server::Options& options) {
 class Server::Impl {
   public:
     Impl(Options options, BlockingPool& pool, Planner planner)
-        : loop_(pool, options.stop_grace),
+        : loop_(pool, options.threads, options.stop_grace),
           service_{std::move(options), std::move(planner), loop_},
           acceptor_(listen(loop_.new_strand(), service_.options)),
           port_(acceptor_.local_endpoint().port()) {
-        loop_.start(service_.options.threads);
+        loop_.start();
         Loop::spawn(acceptor_.get_executor(), accept());
     }
 

@@ -155,7 +155,7 @@ class Attempt {
 
 class WebSocketClient::Impl {
   public:
-    Impl(BlockingPool& pool, std::stop_token stop) : loop_(pool, kStopGrace, std::move(stop)) {}
+    Impl(BlockingPool& pool, std::stop_token stop) : loop_(pool, /*threads=*/1, kStopGrace, std::move(stop)) {}
 
     std::shared_ptr<WebSocket> connect(const Call& call, WebSocket::Options options) {
         const auto url = checked_url(call);
@@ -166,7 +166,7 @@ class WebSocketClient::Impl {
         if (call.timeout.count() <= 0) throw timed_out();
 
         auto addresses = look_up(url.host(), url.port(), cancel.token(), deadline);
-        std::call_once(started_, [this] { loop_.start(1); });
+        std::call_once(started_, [this] { loop_.start(); });
         const auto strand = loop_.new_strand();
         auto attempt = std::make_unique<Attempt>(
             Attempt::Target{url, call.headers, std::move(addresses), deadline, cancel.token()}, transport(strand, url));

@@ -116,6 +116,17 @@ TEST_F(Protection, SplitsTheKeyLocksAtTheNextStartAndPutsItBack) {
     expect_unprotected();
 }
 
+TEST_F(Protection, LeavesTheAddressToThePersonWhereNoBrowserOpens) {
+    app->invoke("protect_enable");
+    app->invoke("lock_now");
+    write_file(session.home() / "browser-missing", "");
+    auto unlocked = std::async(std::launch::async, [&] { return app->invoke("unlock_touch_id"); });
+    const auto waiting = app->wait_for_state([](Json& state) { return state["lock"].contains("open_in_browser"); });
+    run_process({"curl", "--silent", "--location", "--noproxy", "*", waiting["lock"]["open_in_browser"]});
+    EXPECT_EQ(unlocked.get(), "ok");
+    EXPECT_FALSE(app->state()["lock"].contains("open_in_browser"));
+}
+
 TEST_F(Protection, TwoEnablesAtOnceKeepTheKey) {
     const auto enable = [&] { return app->refusal("protect_enable"); };
     auto first = std::async(std::launch::async, enable), second = std::async(std::launch::async, enable);

@@ -129,7 +129,14 @@ TEST_F(LocalCompanion, SharesWithTheWorkspaceThatTheWindowShows) {
     Companion browser(server.url(""));
     post("/local/spaces/shown", {{"workspace", "elsewhere"}});
     browser.share(kNobodysAddress, {{"sid", "1"}});
+    const auto unsaved = [&] {
+        const auto status = parse_json(server.send("GET", "/local/status", kServiceToken).body).value();
+        return json_text(member(status, "unsaved_sign_in"));
+    };
+    EXPECT_TRUE(eventually([&] { return unsaved() != "null"; }));
+    EXPECT_THAT(unsaved(), HasSubstr("there is no workspace 'elsewhere' on this machine"));
     post("/local/spaces/shown", {{"workspace", "north"}});
+    EXPECT_EQ(unsaved(), "null");
     browser.share(kNobodysAddress, {{"sid", "2"}});
     EXPECT_TRUE(eventually([&] { return has_session("north"); }));
     EXPECT_FALSE(has_session("south"));

@@ -274,8 +274,8 @@ TEST_F(SignIns, WithoutARefreshTokenAConnectionLastsAsLongAsItsAccessToken) {
     EXPECT_EQ(last_authorization(), "Bearer for-days");
     EXPECT_TRUE(provider.requests("/token").empty());
     EXPECT_TRUE(connections()[0]["signed_in_until"].is_string());
-    EXPECT_THAT(json_text(agent.call("workspace_health", Json::object())["problems"]),
-                HasSubstr("the sign-in of connection 'default' of 'crm' ends"));
+    EXPECT_THAT(json_text(agent.call("workspace_health", Json::object())["problems"]), Not(HasSubstr("the sign-in of")))
+        << "it has just begun";
 
     const auto far_end = "e30." + base64url(R"({"exp":9999999999})") + ".c2ln";
     for (const Json& endless :

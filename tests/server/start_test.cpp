@@ -88,12 +88,14 @@ TEST(Start, RefusesAndSaysWhy) {
     }
 }
 
-TEST(Start, ARefusedKeyLeavesNoFolder) {
+TEST(Start, ARefusedKeyOrTokenLeavesNoFolder) {
     const TempFolder folder;
     const auto data = folder.path() / "data";
-    ServerProcess server({{"TAVRO_DATA_DIR", data}, {"TAVRO_MASTER_KEY", "short"}});
-    EXPECT_EQ(server.wait(), 101);
-    EXPECT_FALSE(fs::exists(data));
+    for (const auto* variable : {"TAVRO_MASTER_KEY", "CORE_SERVICE_TOKEN"}) {
+        ServerProcess server({{"TAVRO_DATA_DIR", data}, {variable, "short"}});
+        EXPECT_EQ(server.wait(), 101);
+        EXPECT_FALSE(fs::exists(data)) << variable;
+    }
 }
 
 TEST(Start, NamesTheWorkspacesThatALostDefaultOneNoLongerLists) {

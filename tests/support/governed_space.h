@@ -1,16 +1,35 @@
 #pragma once
 
 #include "base/text.h"
+#include "db/limits.h"
 #include "govern/approvals.h"
 #include "govern/drafts.h"
 #include "govern/policy_pages.h"
+#include "policy/masks.h"
 #include "support/policy_space.h"
 
 namespace tavro::test {
 
+// What happens while policies are tried.
+struct PolicyTrials {
+    std::function<void()> meanwhile;  // done once, by the next trial
+    std::stop_source server_stop;
+
+    // The masks of a policy are installed at the beginning of its trial.
+    StoreHooks hooks() {
+        ScriptMasks scripts;
+        scripts.install = [this](Store&, db::Connection& db) {
+            db::stop_limited_statements(db, server_stop.get_token());
+            if (const auto once = std::exchange(meanwhile, {})) once();
+        };
+        return {.install_functions = {}, .script_masks = std::make_shared<ScriptMasks>(std::move(scripts))};
+    }
+};
+
 // Policies on their whole road: an agent proposes, tests and asks, a person decides.
-struct GovernedSpace : PolicySpace {
-    using PolicySpace::PolicySpace;
+struct GovernedSpace : PolicyTrials, PolicySpace {
+    GovernedSpace() : PolicySpace(PolicyTrials::hooks()) {}
+    explicit GovernedSpace(StoreHooks hooks) : PolicySpace(std::move(hooks)) {}
     const Person governor = person({"govern"});
 
     Json propose(const std::string& name, const std::string& principal, std::string_view spec,

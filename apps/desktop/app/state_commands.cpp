@@ -22,20 +22,23 @@ Json engine_json(const EngineStatus& engine) {
             {"work", engine.work}};
 }
 
-Json lock_json(const ProtectionStatus& lock) {
-    return {{"protected", lock.is_protected},
-            {"locked", lock.locked},
-            {"availability", availability_name(lock.availability)},
-            {"reason", or_null(availability_reason(lock.availability))},
-            {"recovery_primary", lock.recovery_primary},
-            {"has_recovery", lock.has_recovery},
-            {"retry_in", lock.retry_in}};
+Json lock_json(const ProtectionStatus& lock, const std::string& left_to_person) {
+    Json answer = {{"protected", lock.is_protected},
+                   {"locked", lock.locked},
+                   {"availability", availability_name(lock.availability)},
+                   {"reason", or_null(availability_reason(lock.availability))},
+                   {"recovery_primary", lock.recovery_primary},
+                   {"has_recovery", lock.has_recovery},
+                   {"retry_in", lock.retry_in}};
+    if (!left_to_person.empty()) answer["open_in_browser"] = left_to_person;
+    return answer;
 }
 
 Json get_state(App& app, JsonView) {
     const auto settings = Settings::load(app.paths);
-    return {{"engine", engine_json(app.engine.status())},
-            {"lock", lock_json(app.protection.status())},
+    const auto engine = app.engine.status();
+    return {{"engine", engine_json(engine)},
+            {"lock", lock_json(app.protection.status(), engine.left_to_person)},
             {"settings", settings.json()},
             {"account", app.account_status.get()},
             {"identity", read_identity(app.paths)},

@@ -41,6 +41,7 @@ constexpr std::size_t kTailLines = 4;
 
 // These routes do their work even when the caller has given up, so a short limit would report success as failure.
 constexpr std::pair<std::string_view, std::chrono::seconds> kSlowRoutes[] = {
+    {"/local/mcp/bring_in", 600s},  // waits for other tools of the same server
     {"/local/mcp/", 120s},
     {"/local/connections", 120s},
     {"/local/backup", 600s},
@@ -238,7 +239,8 @@ Refusal::Refusal(std::uint16_t status, Json answer)
 EngineStatus Engine::status() {
     std::unique_lock lock(mutex_);
     notice_exit();
-    EngineStatus status{.available = available(), .workspace = workspace_, .detail = last_error_};
+    EngineStatus status{
+        .available = available(), .workspace = workspace_, .detail = last_error_, .left_to_person = left_to_person_};
     if (server_) status.port = server_->port;
     if (server_ && server_->starting) status.work = server_->work;
     if (!server_ || server_->starting) return status;
@@ -291,8 +293,14 @@ std::optional<Child::Collected> Engine::run_subcommand(std::vector<std::string> 
     std::optional<Child> child(std::in_place, Child::Options{.arguments = std::move(arguments),
                                                              .environment = subcommand_environment(),
                                                              .pipe_output = true,
-                                                             .pipe_errors = true});
-    auto collected = child->collect(cancel);
+                                                             .pipe_errors = true,
+                                                             .pipe_word = true});
+    const auto leave_to_person = [&](const std::string& address) {
+        const std::lock_guard lock(mutex_);
+        left_to_person_ = address;
+    };
+    auto collected = child->collect(cancel, leave_to_person);
+    leave_to_person("");
     child.reset();
     // A program that was stopped while it waited for the person has left its page for the browser.
     if (!collected) BrowserPage::remove_abandoned();

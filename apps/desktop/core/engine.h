@@ -27,6 +27,8 @@ struct EngineStatus {
     std::optional<bool> encrypted;
     std::string detail;  // why the last start failed or the server ended
     std::string work;    // what a server that starts is doing, in its words; empty when it says nothing
+    // The address that the person must open themselves, since a subcommand waits for them and no browser opened.
+    std::string left_to_person;
 };
 
 // The server's refusal of a call. The text is its sentence for the person, or names the status when it gave none.
@@ -120,6 +122,7 @@ class Engine {
     std::streamoff log_start_ = 0;  // where that server's lines begin in the log, which holds those of earlier ones too
     std::string workspace_;
     std::string last_error_;
+    std::string left_to_person_;
     std::stop_source next_stop_;
     bool closed_ = false;
 };

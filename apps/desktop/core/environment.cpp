@@ -19,6 +19,8 @@ constexpr const char* kOpenCommand = "open";
 constexpr const char* kOpenCommand = "xdg-open";
 #endif
 
+const std::string kWordDescriptor = std::to_string(Child::kWordDescriptor);
+
 // The application's own environment without the endpoints that are not passable.
 Environment pass_through_env() {
     auto environment = own_environment();
@@ -48,7 +50,7 @@ Environment server_environment(const Settings& settings, std::uint16_t port, con
         {"CORE_DEFAULT_RIGHTS", join(settings.rights, ",")},
         {"TAVRO_TELEMETRY", "off"},
         {"TAVRO_PARENT_PID", std::to_string(::getpid())},
-        {"TAVRO_READY_FD", std::to_string(Child::kWordDescriptor)},
+        {"TAVRO_READY_FD", kWordDescriptor},
         {"TAVRO_OPEN_CMD", kOpenCommand},
     };
     for (const char* name : kEndpoints) environment.insert(own.extract(name));
@@ -60,6 +62,7 @@ Environment server_environment(const Settings& settings, std::uint16_t port, con
 Environment subcommand_environment() {
     auto environment = pass_through_env();
     environment["TAVRO_OPEN_CMD"] = kOpenCommand;
+    environment["TAVRO_READY_FD"] = kWordDescriptor;
     return environment;
 }
 

@@ -13,8 +13,9 @@ const FILES = [
     ...inFolder("screens", [
         "account-chip.js", "agent-connectors.js", "chooser.js", "connect-banner.js", "connection-form.js",
         "connection-sheet.js", "connectors.js", "data-cards.js", "data-details.js", "data-pieces.js", "data.js",
-        "extensions.js", "home.js", "loading.js", "new-workspace.js", "onboarding.js", "protect.js", "server-cards.js",
-        "servers.js", "settings.js", "shell.js", "sign-in.js", "start-again.js", "trouble.js", "unlock.js",
+        "extensions.js", "home.js", "left-to-person.js", "loading.js", "new-workspace.js", "onboarding.js",
+        "protect.js", "server-cards.js", "servers.js", "settings.js", "shell.js", "sign-in.js", "start-again.js",
+        "trouble.js", "unlock.js",
     ]),
     ...inFolder("widgets", ["buttons.js", "cards.js", "choices.js", "draw.js", "menu.js", "sheet.js"]),
     ...inFolder("styles", ["components.css", "data.css", "gates.css"]),

@@ -8,8 +8,8 @@ namespace {
 template <class Handler>
 class PoolJob {
   public:
-    PoolJob(Handler handler, std::shared_ptr<asio::io_context> context)
-        : context_(std::move(context)), handler_(std::move(handler)) {}
+    PoolJob(Handler handler, std::shared_ptr<Loop::Contexts> contexts)
+        : contexts_(std::move(contexts)), handler_(std::move(handler)) {}
     PoolJob(const PoolJob&) = delete;
     PoolJob& operator=(const PoolJob&) = delete;
     ~PoolJob() {
@@ -21,7 +21,7 @@ class PoolJob {
 
   private:
     // The woken coroutine may be the last one that a stopping loop waits for, while this thread still posts.
-    std::shared_ptr<asio::io_context> context_;
+    std::shared_ptr<Loop::Contexts> contexts_;
     Handler handler_;
 };
 
@@ -38,16 +38,25 @@ void run(asio::io_context& context) {
 
 }  // namespace
 
-void Loop::start(int threads) {
-    for (int i = 0; i < threads; ++i) threads_.emplace_back([this] { run(*context_); });
+Loop::Loop(BlockingPool& pool, int threads, std::chrono::milliseconds stop_grace, std::stop_token follows)
+    : pool_(pool), stop_grace_(stop_grace), stopping_(std::move(follows)) {
+    constexpr int kOneThread = 1;
+    for (int i = 0; i < threads; ++i) keep_running_.emplace_back(contexts_->emplace_back(kOneThread).get_executor());
+}
+
+void Loop::start() {
+    for (auto& context : *contexts_) threads_.emplace_back([&context] { run(context); });
 }
 
 void Loop::stop() {
     std::call_once(stopped_, [this] {
         stopping_.raise();
-        // A coroutine counts as work of the context also while it waits for the pool.
-        keep_running_.reset();
-        for (auto& thread : threads_) thread.join();
+        // A coroutine counts as work of its context also while it waits for the pool. The first thread accepts the
+        // connections of the others, so it ends before them.
+        for (std::size_t i = 0; i < threads_.size(); ++i) {
+            keep_running_[i].reset();
+            threads_[i].join();
+        }
     });
 }
 
@@ -64,7 +73,7 @@ asio::awaitable<bool> Loop::on_pool(const std::function<void()>& work) {
 
 asio::awaitable<bool> Loop::on_pool(const std::function<void()>& work, const PoolShares& shares) {
     const auto start = [this, &work, &shares](auto handler) {
-        auto job = std::make_shared<PoolJob<decltype(handler)>>(std::move(handler), context_);
+        auto job = std::make_shared<PoolJob<decltype(handler)>>(std::move(handler), contexts_);
         pool_.post(
             [job = std::move(job), &work] {
                 work();

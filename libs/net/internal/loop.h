@@ -2,6 +2,7 @@
 
 #include <spdlog/spdlog.h>
 
+#include <atomic>
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/co_spawn.hpp>
@@ -11,6 +12,7 @@
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/strand.hpp>
 #include <boost/asio/use_awaitable.hpp>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -51,15 +53,18 @@ auto guarded(const Work& work) -> std::optional<decltype(work())> {
     return std::nullopt;
 }
 
-// Threads that carry sockets, and the pool for whatever may wait. Each connection is a coroutine on its own strand.
+// Threads that carry sockets, and the pool for whatever may wait. Each connection is a coroutine on its own strand, and
+// each strand stays on one thread: to wake another one takes longer than most steps of a coroutine.
 class Loop {
   public:
+    // One for each thread.
+    using Contexts = std::deque<asio::io_context>;
+
     // The loop also begins to stop when the flag that it follows is raised.
-    Loop(BlockingPool& pool, std::chrono::milliseconds stop_grace, std::stop_token follows = {})
-        : pool_(pool), stop_grace_(stop_grace), stopping_(std::move(follows)) {}
+    Loop(BlockingPool& pool, int threads, std::chrono::milliseconds stop_grace, std::stop_token follows = {});
     ~Loop() { stop(); }
 
-    void start(int threads);
+    void start();
     // Raises the flag and returns when every coroutine has ended.
     void stop();
 
@@ -68,9 +73,10 @@ class Loop {
     // How long a peer may still take once the loop stops.
     std::chrono::milliseconds stop_grace() const { return stop_grace_; }
 
-    Strand new_strand() { return asio::make_strand(*context_); }
-    // A socket, a strand or a timer that may outlive the loop keeps this alive.
-    const std::shared_ptr<asio::io_context>& context() const { return context_; }
+    // The threads take turns. Only the first strand may ask for others once the loop stops.
+    Strand new_strand() { return asio::make_strand((*contexts_)[strands_++ % contexts_->size()]); }
+    // A socket, a strand or a timer that may outlive the loop keeps these alive.
+    const std::shared_ptr<Contexts>& contexts() const { return contexts_; }
 
     // An exception that leaves the coroutine is logged.
     static void spawn(const Strand& strand, asio::awaitable<void> coroutine);
@@ -84,8 +90,9 @@ class Loop {
     BlockingPool& pool_;
     const std::chrono::milliseconds stop_grace_;
     CancelFlag stopping_;
-    const std::shared_ptr<asio::io_context> context_ = std::make_shared<asio::io_context>();
-    asio::executor_work_guard<asio::io_context::executor_type> keep_running_{context_->get_executor()};
+    const std::shared_ptr<Contexts> contexts_ = std::make_shared<Contexts>();
+    std::atomic<std::size_t> strands_ = 0;
+    std::vector<asio::executor_work_guard<asio::io_context::executor_type>> keep_running_;
     std::vector<Thread> threads_;
     std::once_flag stopped_;
 };

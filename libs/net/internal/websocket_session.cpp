@@ -36,7 +36,7 @@ std::string close_frame(int code, bool masked) {
 class Session : public WebSocket, public std::enable_shared_from_this<Session> {
   public:
     Session(std::shared_ptr<Transport> transport, Options options, Loop& loop)
-        : context_(loop.context()),
+        : contexts_(loop.contexts()),
           loop_(loop),
           options_(std::move(options)),
           transport_(std::move(transport)),
@@ -263,7 +263,7 @@ class Session : public WebSocket, public std::enable_shared_from_this<Session> {
     }
 
     // A holder may keep the session longer than the loop lives. The loop is used only before the end.
-    const std::shared_ptr<asio::io_context> context_;
+    const std::shared_ptr<Loop::Contexts> contexts_;
     Loop& loop_;
     Options options_;
     const std::shared_ptr<Transport> transport_;

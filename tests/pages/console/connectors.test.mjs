@@ -152,6 +152,15 @@ consoleTest("write-back is enabled only for the dry run that was read", async ({
     assert.equal(await card.getByRole("button", { name: "Enable write-back" }).count(), 0);
 }, { expectedErrors: [refusal(400)] });
 
+consoleTest("who is kept from something does not take the write-back for empty", async ({ ui, page }) => {
+    const answer = serverAnswer({ streams: [], outbox: [], shows_everything: false });
+    await page.route("**/writeback", (call) => call.fulfill(answer));
+    await ui.open();
+    const section = await ui.tab("Write-back");
+    await expectText(section, /something is kept from you are left out.*Nothing to show you\./s);
+    assert.doesNotMatch(await section.textContent(), /No stream declares/);
+});
+
 consoleTest("the outbox offers what each entry allows", async ({ ui, page, server, provider }) => {
     await requestWriteback(server, provider);
     await server.admin("PUT", "/writeback/crm/contacts", { enabled: true });

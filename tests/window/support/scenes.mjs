@@ -63,6 +63,12 @@ const GATES = {
         steps: [pressing("Unlock with Google")],
         shows: "If that page is gone",
     },
+    "unlock-without-browser": {
+        state: { lock: { ...LOCKED, open_in_browser: "https://a.example/unlock" } },
+        replies: { unlock_touch_id: never },
+        steps: [pressing("Unlock with Google")],
+        shows: "Copy address",
+    },
     "unlock-recovery": {
         state: { lock: { ...LOCKED, has_recovery: true, recovery_primary: true, retry_in: 30 } },
         shows: "Too many tries",

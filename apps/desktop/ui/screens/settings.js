@@ -13,6 +13,7 @@ import { view } from "../state.js";
 import { button, confirmBySecondClick } from "../widgets/buttons.js";
 import { card, logoTile, mutedLine } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";
+import { signInLine } from "./left-to-person.js";
 import { openNewWorkspace } from "./new-workspace.js";
 import { showProtect } from "./protect.js";
 import { answerOrWarning } from "./trouble.js";
@@ -76,7 +77,7 @@ function update() {
     setText(byId("acc-state"), dotted(who, email, how));
     drawWorkspaces();
     setText(byId("prot-state"), state);
-    setText(byId("prot-reason"), reason);
+    setText(byId("prot-reason"), signInLine(reason));
     setShown(byId("b-prot-enable"), canEnable);
     setShown(byId("b-prot-disable"), canDisable);
     setText(byId("eng-state"), engineLine());

@@ -1,9 +1,9 @@
 // The screen of somebody who is not signed in.
 
 import { engineLine, pollState } from "../account.js";
-import { copyText } from "../copy.js";
 import { act, byId, invoke, onClick, setText, track } from "../frame.js";
 import { account, current } from "../model.js";
+import { isLeftToPerson, NO_BROWSER, signInLine } from "./left-to-person.js";
 
 function problem() {
     const engine = current.reply?.engine;
@@ -11,35 +11,23 @@ function problem() {
     return engineFailed ? engineLine() : account()?.error;
 }
 
-const NO_BROWSER = "No browser could be opened.";
-
-// The address that the person must open themselves.
-const leftToPerson = () => account()?.open_in_browser;
-
-function waiting() {
-    return leftToPerson()
-        ? `${NO_BROWSER} Copy the address of the sign-in, and open it in one on this computer.`
-        : "The browser opens: choose your Google account, then come back here.";
-}
+const BROWSER_OPENS = "The browser opens: choose your Google account, then come back here.";
 
 function update() {
     const pending = Boolean(account()?.pending);
     // It stays enabled, because a page that was closed in the browser tells nobody: another click begins anew.
     setText(byId("b-signin"), pending ? "Signing in…" : "Sign in with Google");
-    setText(byId("signin-state"), pending ? waiting() : problem());
+    setText(byId("signin-state"), pending ? signInLine(BROWSER_OPENS) : problem());
     byId("signin-state").classList.toggle("bad", !pending);
-    byId("b-signin-copy").hidden = !leftToPerson();
 }
 
 async function startSignIn() {
     await invoke("account_login");
     await pollState();
     // The engine may only have had to start.
-    return account()?.signed_in ? "You are signed in." : leftToPerson() && NO_BROWSER;
+    return account()?.signed_in ? "You are signed in." : isLeftToPerson() && NO_BROWSER;
 }
 
 onClick("b-signin", act(startSignIn, "account_login", "The browser opens: choose your Google account."));
-
-onClick("b-signin-copy", act(() => copyText(leftToPerson()), null, "Address copied."));
 
 export const signIn = { enter: () => track("signin_screen_shown"), update };

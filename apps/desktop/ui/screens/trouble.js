@@ -2,7 +2,7 @@
 
 import { askState } from "../account.js";
 import { byId, errorText, setShown, setText } from "../frame.js";
-import { announce, current, listen } from "../model.js";
+import { account, announce, current, listen } from "../model.js";
 
 const failures = new Map();  // what a page asked for -> why there was no answer
 
@@ -12,9 +12,17 @@ function engineTrouble({ available, detail }) {
     return detail ? "The engine has stopped. Until it runs again, nothing new is read or saved." : "Starting…";
 }
 
+// The browser's companion has told the person that the sign-in is shared.
+function signInTrouble({ site, reason }) {
+    return `Your sign-in at ${site} was not stored: ${reason}. Once that is mended, or another workspace is open, ` +
+        "share it again.";
+}
+
 function warning() {
     const { engine, unanswered } = current.reply ?? {};
     if (engine && !engine.running) return engineTrouble(engine);
+    const unsavedSignIn = account()?.unsaved_sign_in;
+    if (unsavedSignIn) return signInTrouble(unsavedSignIn);
     const reason = unanswered ?? [...failures.values()][0];
     return reason ? `What you see may be missing or old: ${reason}` : "";
 }

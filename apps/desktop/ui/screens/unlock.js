@@ -6,6 +6,7 @@ import { COPY, lockScreen, touchOffered, unlockOutcome, unlockPrimary, unlockWho
 import { current, lock } from "../model.js";
 import { dataCache } from "../storage.js";
 import { setEnabled, whileBusy } from "../widgets/buttons.js";
+import { signInLine } from "./left-to-person.js";
 import { showRecoveryKey } from "./protect.js";
 
 const WRONG_ACCOUNT = "Could not open this workspace. Check your connection, and sign in with the Google account " +
@@ -45,7 +46,7 @@ function update() {
     const isLocked = lockScreen(lock()) === "unlock";
     setEnabled(byId("b-touch"), isLocked);
     const isWaiting = isLocked && underWay.includes("unlock");
-    const line = isWaiting ? COPY.browserLine : `${COPY.unlockLine} ${COPY.lockedLine}`;
+    const line = isWaiting ? signInLine(COPY.browserLine) : `${COPY.unlockLine} ${COPY.lockedLine}`;
     setText(byId("unlock-line"), current.reply.engine?.work || line);
     drawRecovery();
 }

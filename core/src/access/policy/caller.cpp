@@ -1,6 +1,19 @@
 #include "policy/caller.h"
 
+#include "store/look_up.h"
+
 namespace tavro {
+
+namespace {
+
+// Most workspaces have none, and then nobody's teams need to be read.
+bool has_policies(Store& store) {
+    constexpr const char* kInForce =
+        "SELECT 1 FROM _tavro_policies WHERE retired=0 AND active_version IS NOT NULL LIMIT 1";
+    return (*LookUp(store, kInForce)).step();
+}
+
+}  // namespace
 
 Caller::Caller(Store& in, Person who) : Caller(in, std::move(who), PolicyPreview()) {}
 
@@ -28,7 +41,11 @@ Caller Caller::also_hiding(const std::vector<std::string>& entries) const {
 }
 
 const std::vector<BindingPolicy>& Caller::policies() const {
-    if (!policies_) policies_ = binding_policies(*store_reader(store), person, preview_);
+    if (!policies_) {
+        const bool may_be_bound = !preview_.policy.empty() || has_policies(store);
+        policies_ =
+            may_be_bound ? binding_policies(*store_reader(store), person, preview_) : std::vector<BindingPolicy>();
+    }
     return *policies_;
 }
 

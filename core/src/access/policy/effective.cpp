@@ -85,9 +85,6 @@ AppliedPolicy apply_policy(const BindingPolicy& policy, const ScriptMasks& scrip
     return applied;
 }
 
-constexpr std::string_view kLivePolicies =
-    "SELECT count(*) FROM _tavro_policies WHERE retired=0 AND (active_version IS NOT NULL OR ?1 <> '')";
-
 // The versions in force, with version ?2 of the previewed policy ?1 in place of its active one. The previewed policy's
 // state and check are ignored, because they are about the active version. An active version whose row is missing comes
 // back without a specification, so that it counts as broken and not as absent.
@@ -219,8 +216,6 @@ std::set<std::string> EffectivePolicy::deciding_tables() const {
 }
 
 std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person, const PolicyPreview& preview) {
-    if (db.count(kLivePolicies, preview.policy) == 0) return {};
-
     const auto teams = preview.teams ? *preview.teams : teams_of(db, lower(person.email));
     const auto client = preview.client ? *preview.client : lower(person.client);
     std::vector<BindingPolicy> policies;

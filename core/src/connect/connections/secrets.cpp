@@ -96,11 +96,13 @@ std::string sign_in_end_text(const ConnectorSecrets& secrets) {
 }
 
 std::vector<std::string> ending_sign_ins(db::Connection& db) {
-    constexpr const char* kEnding =
-        "SELECT connector, connection, iif(json_valid(vals), vals, '{}') ->> ? AS ending "
-        "FROM _tavro_connector_secrets WHERE ending < datetime('now', '+3 days') ORDER BY connector, connection";
+    // Earlier builds stored the end alone.
+    constexpr const char* kEnding = R"sql(
+SELECT connector, connection, stored ->> ?1 AS ending
+FROM (SELECT *, iif(json_valid(vals), vals, '{}') AS stored FROM _tavro_connector_secrets)
+WHERE coalesce(stored ->> ?2, datetime(ending, '-3 days')) < datetime('now') ORDER BY connector, connection)sql";
     std::vector<std::string> texts;
-    for (auto& row : db.query(kEnding, kAccessEnd)) {
+    for (auto& row : db.query(kEnding, kAccessEnd, kAccessEndNears)) {
         const auto end = row.text(2);
         texts.push_back(fmt::format("the sign-in of connection '{}' of '{}' {} at {} UTC: {}", row.text(1), row.text(0),
                                     end > utc_text() ? "ends" : "ended", end, how_to_sign_in_again(db, row.text(0))));

@@ -19,9 +19,10 @@ using ConnectorSecrets = std::map<std::string, std::string, std::less<>>;
 // The server's own entries among them. No declared secret's name begins with "__".
 inline constexpr const char *kRefreshToken = "__refresh_token", *kClientId = "__client_id",
                             *kClientSecret = "__client_secret";
-// An access token that came without a refresh token, and until when it is good, as "2027-01-31 09:30" in UTC. Not every
-// provider tells the end.
-inline constexpr const char *kAccessToken = "__access_token", *kAccessEnd = "__access_end";
+// An access token that came without a refresh token, until when it is good, as "2027-01-31 09:30" in UTC, and from when
+// people are told that this end is near. Not every provider tells the end.
+inline constexpr const char *kAccessToken = "__access_token", *kAccessEnd = "__access_end",
+                            *kAccessEndNears = "__access_end_nears";
 // Where the token endpoint takes the client's secret (link/token_client.h).
 inline constexpr const char* kClientMethod = "__client_method";
 // The lane of a session connector, and the person who shared its session.
@@ -30,8 +31,9 @@ inline constexpr const char *kLaneEntry = "__lane", *kOwnerEntry = "__owner";
 inline constexpr const char *kIssuer = "__issuer", *kResource = "__resource", *kTokenEndpoint = "__token_endpoint",
                             *kRevocationEndpoint = "__revocation_endpoint";
 // These are no secrets. Masking them would spoil records.
-inline constexpr std::string_view kOpenEntries[] = {kLaneEntry,     kOwnerEntry,         kIssuer,    kResource,
-                                                    kTokenEndpoint, kRevocationEndpoint, kAccessEnd, kClientMethod};
+inline constexpr std::string_view kOpenEntries[] = {kLaneEntry, kOwnerEntry,     kIssuer,
+                                                    kResource,  kTokenEndpoint,  kRevocationEndpoint,
+                                                    kAccessEnd, kAccessEndNears, kClientMethod};
 
 // Empty when the connection has none.
 ConnectorSecrets connection_secrets(db::Connection& db, std::string_view connector, std::string_view connection);
@@ -62,7 +64,7 @@ bool holds_sign_in(const ConnectorSecrets& secrets);
 std::optional<std::string> sign_in_end(const ConnectorSecrets& secrets);
 // Goes on after "connected"; empty where it does not end by itself.
 std::string sign_in_end_text(const ConnectorSecrets& secrets);
-// For the health report: what a person does about each sign-in that ends within three days, or has ended.
+// For the health report: what a person does about each sign-in that ends soon, or has ended.
 std::vector<std::string> ending_sign_ins(db::Connection& db);
 
 // No secret is missing, and a sign-in or a session that the definition needs is stored. For a sign-in to a remote MCP

@@ -87,7 +87,7 @@ class Change {
     Store& store_;
     const std::string name_;
     const std::stop_token cancel_;
-    const std::unique_lock<std::mutex> lock_;
+    const LiveConnectors::DefinitionLock lock_;
     const Sight sight_;
 };
 

@@ -258,7 +258,7 @@ Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRe
         return answer;
     }
 
-    std::unique_lock<std::mutex> lock;
+    LiveConnectors::DefinitionLock lock;
     if (!way.takes_long) lock = live.lock_definitions(caller.store.workspace());
     const auto backup = way.detach(caller.store, sight, connector);
     if (lock) lock.unlock();

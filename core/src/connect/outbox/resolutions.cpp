@@ -20,6 +20,16 @@ OutboxEntry existing_entry(db::Connection& db, std::int64_t id) {
     throw Error(fmt::format("entry {} is '{}': {}", entry.id, status_word(entry.status), rule));
 }
 
+OutboxEntry entry_to_retry(db::Connection& db, std::int64_t id, std::string_view rule) {
+    auto entry = existing_entry(db, id);
+    if (entry.status != OutboxStatus::failed) refuse_status(entry, rule);
+    if (!stream_table_exists(db, entry.table_name)) {
+        throw Error(fmt::format("the table '{}' was dropped, and the row of entry {} with it: cancel the entry",
+                                entry.table_name, id));
+    }
+    return entry;
+}
+
 // The idempotency key stays, so that the provider can recognise what it has already done.
 Json queue_again(db::StatementCache& sql, const OutboxEntry& entry) {
     sql.run(
@@ -86,9 +96,7 @@ std::string fate_of_row(const OutboxEntry& entry) {
 std::string no_entry_text(std::int64_t id) { return fmt::format("no outbox entry {}", id); }
 
 Json retry_entry(db::Connection& db, std::int64_t id) {
-    const auto entry = existing_entry(db, id);
-    if (entry.status != OutboxStatus::failed)
-        refuse_status(entry, "only a failed entry is retried (a done one is never sent twice)");
+    const auto entry = entry_to_retry(db, id, "only a failed entry is retried (a done one is never sent twice)");
     if (entry.own_error == OwnError::conflict) {
         throw Error(
             fmt::format("entry {} is a conflict: the provider changed the record. A person resolves it in the console "
@@ -102,8 +110,7 @@ Json retry_entry(db::Connection& db, std::int64_t id) {
 }
 
 Json requeue_entry(db::Connection& db, std::int64_t id, Requeue how) {
-    auto entry = existing_entry(db, id);
-    if (entry.status != OutboxStatus::failed) refuse_status(entry, "only a failed entry is retried");
+    auto entry = entry_to_retry(db, id, "only a failed entry is retried");
     db::StatementCache sql(db);
     if (how == Requeue::keep_mine) {
         // Under a new key the provider could create a record twice.

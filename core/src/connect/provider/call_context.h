@@ -30,13 +30,21 @@ struct WriteContext {
     }
 };
 
+// What the calls of a remote tool may do.
+struct McpToolUse {
+    bool reads;  // and changes nothing, so that it may be called at all
+    bool repeats_safely;
+};
+
 // A context's session with its MCP server, and the tools as they were last listed.
 struct McpSessionSlot {
     std::mutex mutex;
     std::unique_ptr<McpClientSession> session;
-    std::optional<std::map<std::string, bool, std::less<>>> tools;  // by name: whether the tool only reads
-    bool has_more_tools = false;                                    // the server has more than were listed
-    bool unanswered = false;                                        // the server gave no answer to the last operation
+    std::optional<std::map<std::string, McpToolUse, std::less<>>> tools;  // by name
+    bool has_more_tools = false;                                          // the server has more than were listed
+    bool unanswered = false;  // the server gave no answer to the last operation
+    // What the last tool that was called said in place of a list.
+    std::optional<std::string> no_list = {};
 };
 
 // What a provider has said of the stored secret that the calls of a context carry (provider/secret_trial.h).

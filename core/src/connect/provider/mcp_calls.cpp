@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <array>
+
 #include "base/text.h"
 #include "provider/provider_call.h"
 #include "provider/requests.h"
@@ -14,7 +17,7 @@ namespace tavro {
 
 namespace {
 
-constexpr std::size_t kLongestText = 200'000, kLongestToolName = 60;
+constexpr std::size_t kLongestText = 200'000, kLongestToolName = 60, kLongestReason = 300;
 
 // Only a connection with a secret of its own has one to check.
 std::string advice_after_refusal(const ConnectorSpec& spec) {
@@ -52,7 +55,8 @@ class SessionTurn {
         slot_.has_more_tools = session().has_more_tools();
         auto& known = slot_.tools.emplace();
         for (JsonView tool : tools)
-            if (auto name = tool.maybe_text("name")) known.emplace(std::move(*name), mcp_tool_reads(tool));
+            if (auto name = tool.maybe_text("name"))
+                known.emplace(std::move(*name), McpToolUse{mcp_tool_reads(tool), mcp_tool_repeats_safely(tool)});
         return tools;
     }
 
@@ -63,8 +67,8 @@ class SessionTurn {
             throw Error(fmt::format("the server has no tool '{}'{}: `connector_mcp_tools` lists them",
                                     first_chars(name, kLongestToolName),
                                     slot_.has_more_tools ? " among the first of its long list" : ""));
-        if (!tool->second) throw Error(writing_tool_refusal(name));
-        return session().call_tool(name, std::move(arguments));
+        if (!tool->second.reads) throw Error(writing_tool_refusal(name));
+        return session().call_tool(name, std::move(arguments), tool->second.repeats_safely);
     }
 
   private:
@@ -156,6 +160,32 @@ void require_result(const Json& result, std::string_view tool) {
         fmt::format("the server's answer to the tool '{}' holds no result", first_chars(tool, kLongestToolName)));
 }
 
+// Some servers write null for an empty list, and some a list as a text of JSON.
+bool holds_list(const Json& value) {
+    if (value.is_string()) {
+        const auto inner = parse_json(value.text());
+        return inner && inner->is_structured() && holds_list(*inner);
+    }
+    return value.is_array() || value.is_null() || (value.is_object() && std::ranges::any_of(value, holds_list));
+}
+
+bool tells_of_an_error(const Json& value) {
+    return std::ranges::any_of(std::array{"error", "errors"}, [&](const char* name) {
+        const Json& error = member(value, name);
+        return error.is_structured() ? !error.empty() : !error.is_null() && error != false && error != "";
+    });
+}
+
+// Absent for an answer that may be a list, if only an empty one.
+std::optional<std::string> text_without_list(const Json& content, const Json& structured) {
+    const bool is_list =
+        structured.is_null() ? content.empty() : holds_list(structured) && !tells_of_an_error(structured);
+    if (is_list) return std::nullopt;
+    std::string text;
+    for (JsonView item : content) text += item.text("text") + " ";
+    return abridged(fold_space(is_blank(text) ? json_text(structured) : text), kLongestReason);
+}
+
 // A text is parsed before it is cut, or a long page of records would count as none.
 Json take_structured(Json& result) {
     if (member(result, "structuredContent").is_structured()) return std::move(result["structuredContent"]);
@@ -200,7 +230,9 @@ McpToolAnswer connector_mcp_call(ProviderCallContext& context, std::string_view 
     Json structured = take_structured(result);
     mask->mask_json(structured);
     const JsonView members = result;
-    return {cleaned_content(members.list("content"), *mask), std::move(structured), members.flag("isError")};
+    Json content = cleaned_content(members.list("content"), *mask);
+    context.mcp.no_list = text_without_list(content, structured);
+    return {std::move(content), std::move(structured), members.flag("isError")};
 }
 
 }  // namespace tavro

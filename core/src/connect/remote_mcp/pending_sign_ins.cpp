@@ -49,27 +49,26 @@ std::optional<McpOAuthState> take_mcp_oauth_state(Store& store, std::string_view
     });
 }
 
-std::optional<ClientIdentity> read_mcp_client(Store& store, std::string_view issuer,
-                                              const std::vector<std::string>& scopes) {
+std::optional<RegisteredClient> read_mcp_client(Store& store, std::string_view issuer,
+                                                const std::vector<std::string>& wanted) {
     auto db = store_reader(store);
     for (auto& row : db->query(
-             "SELECT client_id, client_secret, scopes FROM _tavro_mcp_clients WHERE issuer=? AND "
-             "client_id<>'' AND (issuer, client_id) NOT IN (SELECT issuer, client_id FROM _tavro_mcp_oauth_states)",
+             "SELECT client_id, client_secret, coalesce(wanted, scopes), scopes FROM _tavro_mcp_clients WHERE issuer=? "
+             "AND client_id<>'' AND (issuer, client_id) NOT IN (SELECT issuer, client_id FROM _tavro_mcp_oauth_states)",
              issuer)) {
-        const auto registered = split(row.text(2), ' ');
-        if (std::ranges::all_of(scopes, [&](const auto& scope) { return contains(registered, scope); }))
-            return ClientIdentity{row.text(0), row.text(1)};
+        RegisteredClient client{{row.text(0), row.text(1)}, split(row.text(2), ' '), split(row.text(3), ' ')};
+        if (std::ranges::all_of(wanted, [&](const auto& scope) { return contains(client.wanted, scope); }))
+            return client;
     }
     return std::nullopt;
 }
 
-void save_mcp_client(Store& store, std::string_view issuer, const ClientIdentity& client,
-                     const std::vector<std::string>& scopes) {
+void save_mcp_client(Store& store, std::string_view issuer, const RegisteredClient& client) {
     with_writer(store, "system", [&](db::Connection& db) {
         db.run(
-            "INSERT OR REPLACE INTO _tavro_mcp_clients(issuer, client_id, client_secret, scopes) "
-            "VALUES(?,?,nullif(?,''),?)",
-            issuer, client.id, client.secret, join(scopes, " "));
+            "INSERT OR REPLACE INTO _tavro_mcp_clients(issuer, client_id, client_secret, wanted, scopes) "
+            "VALUES(?,?,nullif(?,''),?,?)",
+            issuer, client.identity.id, client.identity.secret, join(client.wanted, " "), join(client.scopes, " "));
     });
 }
 

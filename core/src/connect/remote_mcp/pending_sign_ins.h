@@ -35,13 +35,18 @@ struct ClientIdentity {
     std::string secret = {};  // empty for a public client
 };
 
+struct RegisteredClient {
+    ClientIdentity identity;
+    std::vector<std::string> wanted;  // scopes, when it was registered
+    std::vector<std::string> scopes;  // those of them for which the authorization server lets it ask
+};
+
 // One for each authorization server. It is absent while one of its sign-ins has not come back: a server that has lost a
-// client says so on a page of its own, and never sends the browser back. So it is when the client was not registered
-// for all of these scopes, which it could not ask for.
-std::optional<ClientIdentity> read_mcp_client(Store& store, std::string_view issuer,
-                                              const std::vector<std::string>& scopes);
-void save_mcp_client(Store& store, std::string_view issuer, const ClientIdentity& client,
-                     const std::vector<std::string>& scopes);
+// client says so on a page of its own, and never sends the browser back. So it is when other scopes are wanted than
+// when the client was registered.
+std::optional<RegisteredClient> read_mcp_client(Store& store, std::string_view issuer,
+                                                const std::vector<std::string>& wanted);
+void save_mcp_client(Store& store, std::string_view issuer, const RegisteredClient& client);
 
 // Whether the authorization server may be able to read our client-identity document, which must have an https address
 // by the standard. One that cannot never sends the browser back either, and has had a registered client ever since.

@@ -62,10 +62,9 @@ Connector found_or_new(Store& store, const std::string& address, std::string des
     return connector ? std::move(*connector) : new_mcp_connector(name, address, std::move(description));
 }
 
-// Refuses when somebody stored another version since this connector was read.
 void define_as_local_owner(LiveConnectors& live, Store& store, const Connector& connector, std::stop_token cancel) {
     connector_define(live, local_owner(store), connector.name, *connector.spec.json, connector.description,
-                     std::move(cancel), connector.version);
+                     std::move(cancel));
 }
 
 // An agent may write any definition, so only the stored state tells that a person connected this address.
@@ -85,7 +84,6 @@ Connector require_mcp_connector(Store& store, std::string_view address) {
 // Replaces all that the connection held, an earlier sign-in too.
 void store_kept_connection(LiveConnectors& live, Store& store, const std::string& address,
                            const ConnectorSecrets& secrets) {
-    const auto lock = live.lock_definitions(store.workspace());
     const auto connector = require_mcp_connector(store, address);
     with_writer(store, kLocalOwner, [&](db::Connection& db) {
         connection_secrets_delete(db, connector.name, kDefaultConnection);
@@ -153,6 +151,7 @@ Caller local_owner(Store& store) {
 
 void mcp_connector_from_sign_in(LiveConnectors& live, Store& store, const std::string& address,
                                 std::stop_token cancel) {
+    const auto lock = live.lock_definitions(store.workspace());
     auto connector = found_or_new(store, address, "Signed in from the window (company server)");
     if (signs_in_from_window(connector.spec) && connector.spec.mcp_url == trim(address)) return;
     change_members(connector, {{"mcp_url", address}, {"auth", {{"kind", "mcp_oauth"}}}});
@@ -161,6 +160,7 @@ void mcp_connector_from_sign_in(LiveConnectors& live, Store& store, const std::s
 
 std::string keep_mcp_server(LiveConnectors& live, Store& store, const std::string& address, const std::string& token,
                             std::stop_token cancel) {
+    const auto lock = live.lock_definitions(store.workspace());
     auto connector = found_or_new(store, address, "Connected from the window (company server)");
     const auto before = connector.spec;
     change_members(connector, {{"mcp_url", address}});

@@ -34,6 +34,7 @@ void ServerRequests::answer(const Json& request) const {
                     .timeout = std::min(left, kAnswerTimeout),
                     .cancel = cancel_,
                     .on_head = [](const net::Response&) { return false; },
+                    .repeats_safely = true,
                     .public_only = true});
     } catch (const Error& error) {
         spdlog::debug("an MCP server did not take the answer to its request: {}", error.what());

@@ -112,17 +112,17 @@ Json McpClientSession::list_tools() try {
     return Json::array();
 }
 
-Json McpClientSession::call_tool(std::string_view name, Json arguments) {
+Json McpClientSession::call_tool(std::string_view name, Json arguments, bool repeats_safely) {
     if (session_id_ && !listener_) listener_.emplace(http_, options_.url, request_headers(), options_.cancel);
-    return mcp_rpc_call("tools/call", {{"name", name}, {"arguments", std::move(arguments)}});
+    return mcp_rpc_call("tools/call", {{"name", name}, {"arguments", std::move(arguments)}}, repeats_safely);
 }
 
-Json McpClientSession::mcp_rpc_call(std::string_view method, Json params) {
+Json McpClientSession::mcp_rpc_call(std::string_view method, Json params, bool repeats_safely) {
     const auto id = ++counter_;
     RpcAnswerReader reader(id, [this, deadline = deadline_after(options_.timeout)](const Json& request) {
         ServerRequests(http_, options_.url, request_headers(), options_.cancel, deadline).answer(request);
     });
-    mcp_rpc_post(mcp_rpc_request(id, method, std::move(params)), &reader);
+    mcp_rpc_post(mcp_rpc_request(id, method, std::move(params)), &reader, repeats_safely);
     Json response = reader.response();
     const JsonView error = member(response, "error");
     if (error.json().is_null()) return std::move(response["result"]);
@@ -136,7 +136,7 @@ Json McpClientSession::mcp_rpc_call(std::string_view method, Json params) {
     throw Error(text);
 }
 
-void McpClientSession::mcp_rpc_post(const Json& message, RpcAnswerReader* reader) {
+void McpClientSession::mcp_rpc_post(const Json& message, RpcAnswerReader* reader, bool repeats_safely) {
     std::size_t size = 0;
     bool is_read = false;
     std::string body;
@@ -146,6 +146,7 @@ void McpClientSession::mcp_rpc_post(const Json& message, RpcAnswerReader* reader
                                .body = json_text(message),
                                .timeout = options_.timeout,
                                .cancel = options_.cancel,
+                               .repeats_safely = repeats_safely,
                                .public_only = true};
     request.on_head = [&](const net::Response& head) {
         is_read = reader && net::is_success(head);

@@ -15,8 +15,9 @@
 #include "remote_mcp/rpc_answer.h"
 #include "remote_mcp/server_requests.h"
 
-// The client of a remote MCP server, over the Streamable HTTP transport. Nothing is retried. While a call is under way,
-// the server learns that this client is there (`ping`) and that it offers nothing else.
+// The client of a remote MCP server, over the Streamable HTTP transport. Nothing is retried, but for what is lost with
+// a kept connection and may arrive twice. While a call is under way, the server learns that this client is there
+// (`ping`) and that it offers nothing else.
 namespace tavro {
 
 // The server answered 401 or 403.
@@ -106,13 +107,13 @@ class McpClientSession {
     Json list_tools();
     // Whether the last list ended before the server's did.
     bool has_more_tools() const { return has_more_tools_; }
-    // The result as the server sent it.
-    Json call_tool(std::string_view name, Json arguments);
+    // The result as the server sent it. A call that `repeats_safely` may reach the server twice.
+    Json call_tool(std::string_view name, Json arguments, bool repeats_safely);
 
   private:
-    Json mcp_rpc_call(std::string_view method, Json params);
+    Json mcp_rpc_call(std::string_view method, Json params, bool repeats_safely = true);
     // Gives a successful answer's body to the reader, where there is one.
-    void mcp_rpc_post(const Json& message, RpcAnswerReader* reader = nullptr);
+    void mcp_rpc_post(const Json& message, RpcAnswerReader* reader = nullptr, bool repeats_safely = true);
     net::Headers request_headers() const;
     bool take_head(const net::Response& head);
     void check_status(const net::Response& answer, bool in_session);

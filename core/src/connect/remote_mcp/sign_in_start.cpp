@@ -48,9 +48,8 @@ void require_sign_in(const ProviderMeta& meta) {
 }
 
 // Those that a client was registered for. "openid" stands for the protocol, and is in no such list.
-void keep_registered(std::vector<std::string>& scopes, const std::string& registered) {
-    const auto own = split(registered, ' ');
-    std::erase_if(scopes, [&](const auto& scope) { return scope != kOpenId && !contains(own, scope); });
+void keep_registered(std::vector<std::string>& scopes, const std::vector<std::string>& registered) {
+    std::erase_if(scopes, [&](const auto& scope) { return scope != kOpenId && !contains(registered, scope); });
 }
 
 // Some providers grant a client only the scopes that it was registered for. Others let no client name its own, and tell
@@ -70,7 +69,7 @@ Json registration_answer(const AuthClient& client, const net::Url& endpoint, con
         registration.erase("scope");
         Json answer = client.post_provider_json(endpoint, registration);
         if (const auto registered = JsonView(answer).text("scope"); !registered.empty())
-            keep_registered(scopes, registered);
+            keep_registered(scopes, split(registered, ' '));
         return answer;
     }
 } catch (const net::ClientError&) {
@@ -83,14 +82,18 @@ Json registration_answer(const AuthClient& client, const net::Url& endpoint, con
 
 ClientIdentity registered_client(const AuthClient& client, const SignInServices& services, const ProviderMeta& meta,
                                  std::vector<std::string>& scopes) {
-    if (auto known = read_mcp_client(services.store, meta.issuer, scopes)) return std::move(*known);
+    if (auto known = read_mcp_client(services.store, meta.issuer, scopes)) {
+        keep_registered(scopes, known->scopes);
+        return std::move(known->identity);
+    }
+    const auto wanted = scopes;
     const Json answer = registration_answer(client, client.oauth_check_provider_address(meta.registration_endpoint),
                                             services.addresses.redirect, scopes);
     const ClientIdentity identity{JsonView(answer).text("client_id"), JsonView(answer).text("client_secret")};
     if (identity.id.empty() || char_count(identity.id) > kLongestClientId)
         throw Error("the provider gave no client id");
     try {
-        save_mcp_client(services.store, meta.issuer, identity, scopes);
+        save_mcp_client(services.store, meta.issuer, {identity, wanted, scopes});
     } catch (const Error& error) {
         spdlog::warn("a registered client is not stored, so the next sign-in registers again: {}", error.what());
     }

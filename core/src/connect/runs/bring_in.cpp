@@ -8,6 +8,7 @@
 #include "connections/connections.h"
 #include "connectors/definition_changes.h"
 #include "db/sql.h"
+#include "definitions/addresses.h"
 #include "provider/mcp_calls.h"
 #include "remote_mcp/reading_tools.h"
 #include "remote_mcp/server_connector.h"
@@ -53,9 +54,9 @@ RecordsPlace place_of_records(ProviderCallContext& context, const std::string& t
     return *place;
 }
 
-// What brings in one tool, whatever its key.
+// What brings in one tool, whatever its columns and its key.
 struct ToolSource {
-    ToolNames names;
+    std::string tool;
     std::string code;
     std::optional<std::string> left_out;  // tells of lists beside the one that is taken
 };
@@ -68,38 +69,27 @@ std::optional<std::string> other_lists_sentence(const RecordsPlace& place) {
         abridged(join(*place.path, "."), kLongestReason), abridged(join(place.others, ", "), kLongestReason));
 }
 
-ToolSource source_of(Store& store, ProviderCallContext& context, const std::string& connector,
-                     const std::string& name) {
+ToolSource source_of(ProviderCallContext& context, const std::string& name) {
     const Json tool = reading_tool(context, name);
     const auto place = place_of_records(context, name);
-    return {names_for_tool(*store_reader(store), connector, name), tool_stream_code(tool, place),
-            other_lists_sentence(place)};
+    return {name, tool_stream_code(tool, place), other_lists_sentence(place)};
 }
 
-ToolFields read_fields(ProviderCallContext& context, const std::string& tool, const std::string& code, unsigned calls) {
-    ToolFields fields(tool);
+// The stream by which the tool was brought in before. Absent for a new one.
+std::optional<StreamSpec> stored_stream(db::Connection& db, std::string_view address, std::string_view tool) {
+    const auto connector = find_mcp_connector(db, address);
+    if (!connector) return std::nullopt;
+    const auto* stream = find_stream(connector->spec, names_for_tool(db, connector->name, tool).stream);
+    return stream ? std::optional(*stream) : std::nullopt;
+}
+
+void read_first_pages(ProviderCallContext& context, const ToolSource& source, ToolFields& fields) {
     auto options = provider_options(context);
-    options.call_budget = calls;
+    options.call_budget = kTrialCalls;
     options.dry_run = true;
     options.sink = [&](const std::vector<std::string>& records) { fields.add(records); };
-    if (const auto outcome = run_connector_code(code, std::move(options)); outcome.error) throw Error(*outcome.error);
-    return fields;
-}
-
-Json first_stream(ProviderCallContext& context, const std::string& tool, const ToolSource& source,
-                  const std::vector<std::string>& key_before) {
-    const auto fields = read_fields(context, tool, source.code, kTrialCalls);
-    try {
-        return tool_stream(source.names, source.code, fields, key_before);
-    } catch (const Error& refusal) {
-        leave_to_agent(refusal.what());
-    }
-}
-
-std::vector<std::string> stored_key(Store& store, const std::string& connector, const std::string& stream) {
-    const auto stored = find_connector(*store_reader(store), connector);
-    const auto* before = stored ? find_stream(stored->spec, stream) : nullptr;
-    return before ? before->key_columns : std::vector<std::string>();
+    if (const auto outcome = run_connector_code(source.code, std::move(options)); outcome.error)
+        throw Error(*outcome.error);
 }
 
 Json new_connector_spec(const McpServerAccess& server, const Json& stream) {
@@ -109,14 +99,27 @@ Json new_connector_spec(const McpServerAccess& server, const Json& stream) {
     return spec;
 }
 
-void store_stream(LiveConnectors& live, Store& store, const McpServerAccess& server, const std::string& name,
-                  const Json& stream, const std::stop_token& cancel) {
+Json stream_for(const ToolNames& names, const ToolSource& source, const ToolFields& fields,
+                const std::vector<std::string>& key) try {
+    return tool_stream(names, source.code, fields.columns(), key);
+} catch (const Error& refusal) {
+    leave_to_agent(refusal.what());
+}
+
+// The names are chosen and taken at one moment, since another server on the same host wants the same ones.
+StreamSpec store_stream(LiveConnectors& live, Store& store, const McpServerAccess& server, const ToolSource& source,
+                        const ToolFields& fields, const std::vector<std::string>& key, const std::stop_token& cancel) {
+    const auto lock = live.lock_definitions(store.workspace());
+    const auto name = mcp_connector_name(*store_reader(store), server.address);
+    const Json stream = stream_for(names_for_tool(*store_reader(store), name, source.tool), source, fields, key);
     if (find_mcp_connector(*store_reader(store), server.address)) {
         connector_stream_set(live, local_owner(store), name, stream, cancel);
     } else {
         connector_define(live, local_owner(store), name, new_connector_spec(server, stream),
-                         "Brought in from the window (Connect a company server)", cancel, kNoVersion);
+                         "Brought in from the window (Connect a company server)", cancel);
     }
+    save_mcp_token(live, store, server.address, server.token);
+    return read_stream(name, stream);
 }
 
 // Rows that an earlier key told apart stand beside those of the same records, which the run brought under the new one.
@@ -132,14 +135,18 @@ void delete_rows_of_earlier_key(Store& store, const StreamSpec& stream, std::int
 
 struct Brought {
     Json answer;
+    bool was_read = false;    // at least in part
     bool key_failed = false;  // two different records have the same one
 };
 
+// `fields`, if given, learns from all that the real run reads.
 Brought run_twice(const RunServices& services, Store& store, const StreamSpec& stream, const ToolSource& source,
-                  const std::stop_token& cancel) {
+                  ToolFields* fields, const std::stop_token& cancel) {
     const auto run = [&](bool dry_run) {
-        const RunRequest request{
-            .key = {stream.connector, stream.name, kDefaultConnection}, .dry_run = dry_run, .advance = !dry_run};
+        const RunRequest request{.key = {stream.connector, stream.name, kDefaultConnection},
+                                 .dry_run = dry_run,
+                                 .advance = !dry_run,
+                                 .fields = dry_run ? nullptr : fields};
         return run_stream(services, local_owner(store), request, cancel);
     };
     Json answer = {{"connector", stream.connector}, {"table", stream.target_table}};
@@ -158,35 +165,41 @@ Brought run_twice(const RunServices& services, Store& store, const StreamSpec& s
     answer["columns"] = stream.mapping;
     answer["key"] = join(stream.key_columns, ", ");
     auto notes = missing_records(real);
+    if (!real.tally.unmapped.empty()) notes.push_back(unmapped_sentence(real));
     if (source.left_out) notes.push_back(*source.left_out);
     if (!notes.empty()) answer["note"] = join(notes, ". ");
-    return {std::move(answer), real.same_key > 0};
+    const bool was_read = real.status == RunStatus::ok || real.status == RunStatus::partial;
+    return {std::move(answer), was_read, real.same_key > 0};
 }
 
 }  // namespace
 
 Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServerAccess& server,
                        const std::string& tool, const std::stop_token& cancel) {
-    const auto connect = [&] { return mcp_server_call_context(services.providers, store, server, cancel); };
-    auto context = connect();
-    const auto connector = mcp_connector_name(*store_reader(store), server.address);
-    const auto bring = [&](const ToolSource& source, const Json& stream) {
-        store_stream(services.providers.connectors, store, server, connector, stream, cancel);
-        save_mcp_token(services.providers.connectors, store, server.address, server.token);
-        return run_twice(services, store, read_stream(connector, stream), source, cancel);
-    };
-
-    const auto source = source_of(store, *context, connector, tool);
-    const auto stream = first_stream(*context, tool, source, stored_key(store, connector, source.names.stream));
+    auto& live = services.providers.connectors;
+    const auto turn = live.lock_server(store.workspace(), mcp_server_of(server.address));
+    auto context = mcp_server_call_context(services.providers, store, server, cancel);
+    const auto source = source_of(*context, tool);
+    const auto before = stored_stream(*store_reader(store), server.address, tool);
+    ToolFields first(tool, before ? stream_columns(*before) : std::vector<ToolColumn>());
+    read_first_pages(*context, source, first);
     // The sample's session ends before the runs open theirs.
     context.reset();
-    auto brought = bring(source, stream);
-    if (!brought.key_failed) return std::move(brought.answer);
 
-    // The first pages held no two records with this key. All of them together tell of a better one, if there is any.
-    const auto all = read_fields(*connect(), tool, source.code, kMostCalls);
-    if (all.choose_key().empty()) return std::move(brought.answer);
-    return bring(source, tool_stream(source.names, source.code, all)).answer;
+    const bool keeps_key = before && first.are_told_apart_by(before->key_columns);
+    const auto stream =
+        store_stream(live, store, server, source, first, keeps_key ? before->key_columns : first.choose_key(), cancel);
+    ToolFields all(tool, stream_columns(stream));
+    auto brought = run_twice(services, store, stream, source, &all, cancel);
+    if (!brought.was_read) return std::move(brought.answer);
+
+    // The first pages may lack fields that later ones have, and two records with the same key.
+    auto key = brought.key_failed ? all.choose_key() : stream.key_columns;
+    if (key.empty()) key = stream.key_columns;
+    const auto columns = all.columns().size();
+    if (key == stream.key_columns && columns == stream.mapping.size()) return std::move(brought.answer);
+    const auto whole = store_stream(live, store, server, source, all, key, cancel);
+    return run_twice(services, store, whole, source, nullptr, cancel).answer;
 }
 
 }  // namespace tavro

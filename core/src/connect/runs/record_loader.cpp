@@ -20,6 +20,7 @@ constexpr std::size_t kChunkRows = 1000;
 // A script that runs ahead of the writer keeps no more text of records waiting than this, and its last batch.
 constexpr std::size_t kMostWaiting = 256 * 1024;
 constexpr std::size_t kMostSamples = 5, kReasonCharacters = 200, kValueCharacters = 60;
+constexpr std::size_t kMostUnmapped = 50, kNameCharacters = 60;
 
 // A table's refusal names the column in its rule, and not the value.
 std::string refusal_of(const Json& row, const Error& error) {
@@ -97,6 +98,8 @@ void RecordLoader::count_records(const RowsResult& mapped) {
         auto& rounded = tally_.rounded.try_emplace(column, 0, numbers.example).first->second;
         rounded.count += numbers.count;
     }
+    for (const auto& member : mapped.unmapped)
+        if (tally_.unmapped.size() < kMostUnmapped) tally_.unmapped.emplace(first_chars(member, kNameCharacters));
     tally_.key_missing += mapped.key_missing;
     if (mapped.key_missing > 0)
         reject(mapped.key_missing, {{"reason", "key missing from the record"}, {"count", mapped.key_missing}});

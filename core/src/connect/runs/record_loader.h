@@ -7,6 +7,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <span>
 #include <stop_token>
 #include <string>
@@ -33,6 +34,7 @@ struct RunTally {
     std::optional<Json> watermark_candidate;
     std::vector<std::size_t> mapping_misses;        // for each mapped column
     std::map<std::string, RoundedNumbers> rounded;  // by the column
+    std::set<std::string> unmapped;                 // the first members of records that no column takes
 };
 
 // Brings the records of one run into the stream's table, and counts what became of them. A record or a row that cannot

@@ -157,6 +157,13 @@ Json row_of(const RecordMapping& mapping, const Json& record, const std::optiona
     return Json(std::move(row));
 }
 
+void note_unmapped(const RecordMapping& mapping, const Json& record, RowsResult& result) {
+    if (!mapping.mapped_members || !record.is_object()) return;
+    for (const auto& [member, value] : record.items())
+        if (!value.is_structured() && !value.is_null() && !mapping.mapped_members->contains(member))
+            result.unmapped.insert(member);
+}
+
 bool has_key(const RecordMapping& mapping, const Json& row) {
     return std::ranges::none_of(mapping.key_columns, [&](const auto& column) {
         const auto& value = member(row, column);
@@ -197,6 +204,18 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
     return mapping;
 }
 
+std::set<std::string, std::less<>> members_in(const Json& paths) {
+    std::set<std::string, std::less<>> members;
+    for (const auto& path : paths) {
+        const auto& text = path.text();
+        // A member's own name may hold dots.
+        for (auto end = text.find('.'); end != text.npos; end = text.find('.', end + 1))
+            members.emplace(text.substr(0, end));
+        members.emplace(text);
+    }
+    return members;
+}
+
 void check_fetch_transforms(db::Connection& db, const StreamSpec& stream) {
     for (const auto& [column, found, arguments] : validate_stream_transforms(stream)) {
         if (grants(read_enabled_packs(db), found.pack.id, kFetchHook)) continue;
@@ -216,6 +235,7 @@ RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::st
         // In a record that nests too deeply to be read no path finds anything.
         Json record = parse_json(text).value_or(nullptr);
         Json row = row_of(mapping, record, file_cells, result);
+        note_unmapped(mapping, record, result);
         const Json* cursor = mapping.cursor_field ? json_at_path(record, *mapping.cursor_field) : nullptr;
         if (cursor && !cursor->is_null()) keep_extremes(result, with_plain_numbers(*cursor));
         if (!has_key(mapping, row)) {

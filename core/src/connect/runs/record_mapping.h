@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -36,7 +37,12 @@ struct RecordMapping {
     std::vector<std::string> key_columns;
     std::optional<std::string> cursor_field = {};
     bool raw = false;
+    // The records' members of which a column takes something. When given, the other ones are told of.
+    std::optional<std::set<std::string, std::less<>>> mapped_members = {};
 };
+
+// The members of a record to which these paths ({column: path}) may lead.
+std::set<std::string, std::less<>> members_in(const Json& paths);
 
 // The mapping of a stream, with the column types of its table and the grants as they are now.
 RecordMapping record_mapping(const Store& store, db::Connection& db, const StreamSpec& stream);
@@ -60,6 +66,7 @@ struct RowsResult {
     std::size_t key_missing = 0;      // records that gave no row
     std::vector<std::size_t> misses;  // for each mapped column, the records in which its path found nothing
     std::map<std::string, RoundedNumbers> rounded;  // by the column
+    std::set<std::string> unmapped;                 // members with a simple value that no column takes
     std::size_t count = 0;                          // all records
 };
 

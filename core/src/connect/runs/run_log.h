@@ -45,6 +45,13 @@ std::vector<HeldBackRows> rows_held_back(db::Connection& db);
 // For the opening of a workspace: ends the entries of the runs that went on when an earlier process ended.
 void close_interrupted_runs(db::Connection& db);
 
+// The connections whose last run brought fields for which the stream's table has no column.
+struct UnmappedFields {
+    StreamKey key;
+    std::vector<std::string> fields;
+};
+std::vector<UnmappedFields> unmapped_fields(db::Connection& db);
+
 struct RunFilter {
     std::optional<std::string> connector;
     std::optional<std::string> stream;

@@ -8,6 +8,7 @@
 #include "connectors/code_authors.h"
 #include "runs/run_limits.h"
 #include "seal/seal_guard.h"
+#include "store/registry.h"
 
 namespace tavro {
 
@@ -61,6 +62,14 @@ unsigned call_budget(const StreamSpec& stream, const RunRequest& request) {
     return std::clamp<std::int64_t>(asked, 1, request.dry_run ? kTrialCalls : kMostCalls);
 }
 
+// A remote tool may give its records further fields at any time. An agent chooses which ones its stream takes, unless
+// that keeps whole records. The window takes all.
+bool wants_every_field(const RunPlan& plan) {
+    const Author window{std::string(kLocalOwner), ""};
+    return is_mcp_connector(plan.snapshot.spec()) &&
+           (plan.stream.raw || std::ranges::all_of(plan.authors, [&](const auto& author) { return author == window; }));
+}
+
 RunPlan checked_plan(const Store& store, db::Connection& db, const RunRequest& request) {
     const auto& key = request.key;
     RunPlan plan{.snapshot = read_connection(db, key.connector, key.connection)};
@@ -70,6 +79,7 @@ RunPlan checked_plan(const Store& store, db::Connection& db, const RunRequest& r
     plan.sealed = check_table(db, plan.stream);
     if (!request.dry_run) check_dry_run(db, plan.snapshot.connector, key.stream);
     plan.mapping = record_mapping(store, db, plan.stream);
+    if (wants_every_field(plan)) plan.mapping.mapped_members = members_in(*plan.stream.paths);
     plan.call_budget = call_budget(plan.stream, request);
     return plan;
 }

@@ -13,12 +13,15 @@
 
 namespace tavro {
 
+class ToolFields;
+
 struct RunRequest {
     StreamKey key;
     bool dry_run = true;
     bool advance = false;                        // a clean real run moves the watermark
     std::optional<std::int64_t> max_pages = {};  // in place of the stream's own
     bool scheduled = false;                      // runs only while the stream's schedule is on
+    ToolFields* fields = nullptr;                // learns from the records that the run reads
 };
 
 // A run cannot begin, and no later one will until somebody changes something.

@@ -112,6 +112,7 @@ void add_remarks(Json& answer, const RunResult& result) {
         answer["same_key"] = count;
         answer["same_key_note"] = same_key_sentence(result);
     }
+    if (!result.tally.unmapped.empty()) answer["unmapped_fields"] = unmapped_sentence(result);
     if (!result.tally.rounded.empty()) answer["rounded_numbers"] = rounded_numbers_sentence(result);
     if (result.script.error) answer["error"] = *result.script.error;
     if (result.sealed_table) answer["sealed_table"] = sealed_table_json(*result.sealed_table);
@@ -190,6 +191,13 @@ std::string same_key_sentence(const RunResult& result) {
         sentence += fmt::format(", such as {} and {}", abridged(pair->earlier, kRecordCharacters),
                                 abridged(pair->later, kRecordCharacters));
     return sentence;
+}
+
+std::string unmapped_sentence(const RunResult& result) {
+    return fmt::format(
+        "the records have fields without a column: {}. `mapping` gives them columns, and so does bringing the tool in "
+        "again. Until then `_raw` holds them, if the stream has `raw: true`",
+        fmt::join(result.tally.unmapped, ", "));
 }
 
 std::vector<std::string> missing_records(const RunResult& result) {

@@ -76,6 +76,9 @@ std::string list_changed_sentence(const RunResult& result);
 // For a run with `same_key`.
 std::string same_key_sentence(const RunResult& result);
 
+// For a run whose tally has `unmapped` members.
+std::string unmapped_sentence(const RunResult& result);
+
 // A sentence for each way in which the table may lack records that the provider has.
 std::vector<std::string> missing_records(const RunResult& result);
 

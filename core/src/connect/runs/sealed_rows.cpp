@@ -53,13 +53,13 @@ std::string lookup_sql(const StreamRun& run) {
 }
 
 // The statements below take the values of a row in its order. Those that change a stored row then take its number. All
-// rows of a run have the same columns.
+// rows of a run have the same columns. OR ROLLBACK spares SQLite the copies with which it would undo one row alone.
 
 std::string insert_sql(const StreamRun& run, const Json& row) {
     std::vector<std::string> columns;
     for (const auto& [column, value] : row.items()) columns.push_back(column);
-    return fmt::format("INSERT INTO {}({}) VALUES({})", sql::ident(run.shape.target_table), sql::idents(columns),
-                       join(std::vector<std::string>(columns.size(), "?"), ","));
+    return fmt::format("INSERT OR ROLLBACK INTO {}({}) VALUES({})", sql::ident(run.shape.target_table),
+                       sql::idents(columns), join(std::vector<std::string>(columns.size(), "?"), ","));
 }
 
 // Gives the run's id to a stored row that has these values already.
@@ -90,7 +90,7 @@ std::string overwrite_sql(const StreamRun& run, const Json& row) {
             fmt::format("iif(?{0} IS NULL, ?{1}, coalesce(?{1}, {2}))", deleted_at, index, sql::ident(column));
         if (!contains(key, column)) updates.push_back(stream_column_update(run, column, given));
     }
-    return fmt::format("UPDATE {} SET {} WHERE _rowid_=?{} AND _sync_state='synced'",
+    return fmt::format("UPDATE OR ROLLBACK {} SET {} WHERE _rowid_=?{} AND _sync_state='synced'",
                        sql::ident(run.shape.target_table), join(updates, ","), index + 1);
 }
 

@@ -26,6 +26,7 @@
 #include "runs/record_loader.h"
 #include "runs/remote_report.h"
 #include "runs/run_log.h"
+#include "runs/tool_fields.h"
 #include "sign_in/sessions.h"
 
 namespace tavro {
@@ -150,6 +151,7 @@ class Run {
         while (must_read_again()) {
             ++result_.readings;
             lists_.read_anew();
+            if (request_.fields) request_.fields->forget_records();
             read_once();
         }
         if (result_.status != RunStatus::ok) return;
@@ -167,14 +169,27 @@ class Run {
         auto& script = result_.script = run_code();
         script.calls += earlier.calls;
         for (const auto& [status, count] : earlier.statuses) script.statuses[status] += count;
-        loader_.add(std::exchange(script.records, {}));
+        take(std::exchange(script.records, {}));
         loader_.finish();
+        judge_empty_reading();
         const bool cancelled = context_.cancel.stop_requested();
         // A cancel also drops the rest of the last batch, of which the script knows nothing.
         if (cancelled) script.complete = false;
         result_.status = cancelled ? RunStatus::cancelled : status_of_finished_run();
         result_.cut_short =
             cancelled || (result_.status == RunStatus::failed && (query_refused_for_now_ || was_unanswered()));
+    }
+
+    // A remote tool that answers with a sentence in place of its list has not lost all its records.
+    void judge_empty_reading() {
+        const auto& said = context_.mcp.no_list;
+        if (said && loader_.tally().fetched == 0 && reads_everything())
+            result_.script.more_records = "the last answer held no list of records: " + *said;
+    }
+
+    void take(const std::vector<std::string>& records) {
+        if (request_.fields) request_.fields->add(records);
+        loader_.add(records);
     }
 
     bool must_read_again() {
@@ -201,7 +216,7 @@ class Run {
         options.call_budget = plan_.call_budget - calls_before_;
         options.dry_run = request_.dry_run;
         options.query = query_callback(plan_.authors, caller_, loader_, context_.cancel, query_refused_for_now_);
-        options.sink = [this](std::vector<std::string> records) { loader_.add(records); };
+        options.sink = [this](const std::vector<std::string>& records) { take(records); };
         return run_connector_code(stream.code, std::move(options), file_cells_);
     }
 

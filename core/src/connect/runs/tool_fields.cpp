@@ -68,6 +68,16 @@ bool is_named_in(std::string_view tool, std::string_view name) {
     return !words.empty() && std::ranges::all_of(words, [&](const auto& word) { return is_listed_as(word, subject); });
 }
 
+ToolFields::ToolFields(std::string tool, const std::vector<ToolColumn>& stored)
+    : tool_(std::move(tool)), stored_(stored.size()) {
+    for (const auto& column : stored) add_column(column);
+}
+
+void ToolFields::forget_records() {
+    records_.clear();
+    earlier_.clear();
+}
+
 void ToolFields::add(std::span<const std::string> page) {
     std::vector<std::size_t> hashes;
     for (const auto& text : page) {
@@ -88,10 +98,11 @@ void ToolFields::add(std::span<const std::string> page) {
 }
 
 std::vector<ToolColumn> ToolFields::columns() const {
-    std::vector<ToolColumn> columns;
-    std::ranges::copy_if(columns_, std::back_inserter(columns), [&](const auto& column) {
-        return simple_.contains(column.member) || !structured_.contains(column.member);
-    });
+    auto columns = columns_;
+    const auto is_structured = [&](const ToolColumn& column) {
+        return structured_.contains(column.member) && !simple_.contains(column.member);
+    };
+    columns.erase(std::remove_if(columns.begin() + stored_, columns.end(), is_structured), columns.end());
     return columns;
 }
 
@@ -99,9 +110,14 @@ std::size_t ToolFields::place_of(const std::string& member) {
     if (const auto found = places_.find(member); found != places_.end()) return found->second;
     if (columns_.size() == kMostColumns) return kMostColumns;
     const auto is_free = [&](const std::string& name) { return !names_.contains(name); };
-    columns_.push_back({free_name(member, kLongestColumnName, is_free), member});
-    names_.insert(columns_.back().name);
-    return places_[member] = columns_.size() - 1;
+    return add_column({free_name(member, kLongestColumnName, is_free), member});
+}
+
+std::size_t ToolFields::add_column(ToolColumn column) {
+    names_.insert(column.name);
+    places_.emplace(column.member, columns_.size());
+    columns_.push_back(std::move(column));
+    return columns_.size() - 1;
 }
 
 bool ToolFields::is_filled(std::size_t place) const {

@@ -22,17 +22,22 @@ bool is_named_in(std::string_view tool, std::string_view name);
 struct ToolColumn {
     std::string name;
     std::string member;  // of the records
+    std::string type = "text";
 };
 
 // Gathers the simple fields of all records that it is given. It keeps a hash of each value, so that a long list fits.
 class ToolFields {
   public:
-    explicit ToolFields(std::string tool) : tool_(std::move(tool)) {}
+    // The table has the `stored` columns already.
+    explicit ToolFields(std::string tool, const std::vector<ToolColumn>& stored = {});
 
     // The records of one page, as JSON texts. One that an earlier page had too is passed over: it has moved there.
     void add(std::span<const std::string> page);
+    // The list is read from its beginning once more.
+    void forget_records();
 
-    // One for each field that is simple where it has a value, or that has none yet.
+    // First the stored ones, whatever their fields hold by now. Then one for each further field that is simple where it
+    // has a value, or that has none yet.
     std::vector<ToolColumn> columns() const;
 
     // Whether every record has these columns, and no two have the same values in them.
@@ -45,12 +50,14 @@ class ToolFields {
     using Places = std::vector<std::size_t>;
 
     std::size_t place_of(const std::string& member);
+    std::size_t add_column(ToolColumn column);
     bool is_filled(std::size_t place) const;
     std::size_t count_apart(const Places& key) const;
     std::size_t rank_of(std::size_t place) const;
 
-    const std::string tool_;
+    std::string tool_;
     std::vector<ToolColumn> columns_;
+    std::size_t stored_ = 0;                               // how many of them
     std::unordered_map<std::string, std::size_t> places_;  // of the members among the columns
     std::set<std::string> names_;
     std::unordered_set<std::string> simple_, structured_;  // members that had such a value

@@ -29,17 +29,27 @@ std::string tool_stream_code(JsonView tool, const RecordsPlace& place) {
     return code.append(rest);
 }
 
-Json tool_stream(const ToolNames& names, const std::string& code, const ToolFields& fields,
-                 const std::vector<std::string>& key_before) {
-    const auto columns = fields.columns();
+Json tool_stream(const ToolNames& names, const std::string& code, const std::vector<ToolColumn>& columns,
+                 const std::vector<std::string>& key) {
     if (columns.empty()) throw Error("the records have no simple fields (text, number, true/false) to bring in");
     if (columns.size() > kMostColumns) throw Error("the records have more fields than a table can hold");
-    const auto key = fields.are_told_apart_by(key_before) ? key_before : fields.choose_key();
     if (key.empty()) throw Error("the records have no fields that tell them apart");
-    Json mapping;
-    for (const auto& [name, member] : columns) mapping[name] = member;
-    return {{"name", names.stream},          {"target_table", names.table}, {"key_columns", key},
-            {"mapping", std::move(mapping)}, {"max_pages", kMostPages},     {"code", code}};
+    Json mapping, types = Json::object();
+    for (const auto& [name, member, type] : columns) {
+        mapping[name] = member;
+        if (type != "text") types[name] = type;
+    }
+    Json stream = {{"name", names.stream}, {"target_table", names.table}, {"key_columns", key}, {"mapping", mapping},
+                   {"raw", true},          {"max_pages", kMostPages},     {"code", code}};
+    if (!types.empty()) stream["types"] = std::move(types);
+    return stream;
+}
+
+std::vector<ToolColumn> stream_columns(const StreamSpec& stream) {
+    std::vector<ToolColumn> columns;
+    for (const auto& [name, member] : stream.paths->items())
+        columns.push_back({name, member.get<std::string>(), stream.type_of(name)});
+    return columns;
 }
 
 }  // namespace tavro

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/json_view.h"
+#include "catalog/connector_spec.h"
 #include "runs/tool_fields.h"
 #include "runs/tool_names.h"
 #include "runs/tool_records.h"
@@ -14,9 +15,12 @@ namespace tavro {
 // The code that reads all records of the tool, which the server describes like this.
 std::string tool_stream_code(JsonView tool, const RecordsPlace& place);
 
-// The stream's entry, with a column for each of the fields. It keeps the key that it had before, if any, as long as
-// that tells the records apart. Refuses records without simple fields, and such as no fields tell apart.
-Json tool_stream(const ToolNames& names, const std::string& code, const ToolFields& fields,
-                 const std::vector<std::string>& key_before = {});
+// The stream's entry. The table keeps the whole records too, as those of other connectors do, for whatever has no
+// column. Refuses records without simple fields, and such as no fields tell apart, which have no key.
+Json tool_stream(const ToolNames& names, const std::string& code, const std::vector<ToolColumn>& columns,
+                 const std::vector<std::string>& key);
+
+// The columns that a stored stream fills.
+std::vector<ToolColumn> stream_columns(const StreamSpec& stream);
 
 }  // namespace tavro

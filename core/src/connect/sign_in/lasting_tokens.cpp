@@ -4,18 +4,33 @@
 
 namespace tavro {
 
+namespace {
+
+using Duration = Clock::duration;
+
+// A token of an hour would otherwise be near its end from the start.
+Duration last_part_of(Duration lifetime) { return std::min<Duration>(lifetime / 4, std::chrono::days(3)); }
+
+std::string minute_text(Clock::time_point moment) {
+    return utc_text(moment).substr(0, std::string_view("2027-01-31 09:30").size());
+}
+
+}  // namespace
+
 ConnectorSecrets lasting_tokens(const TokenAnswer& answer) {
     if (!answer.refresh_token.empty()) return {{kRefreshToken, answer.refresh_token}};
     ConnectorSecrets tokens = {{kAccessToken, answer.access_token}};
     if (answer.end_known) {
-        const auto end = Clock::now() + std::chrono::floor<std::chrono::seconds>(answer.lifetime);
-        tokens[kAccessEnd] = utc_text(end).substr(0, std::string_view("2027-01-31 09:30").size());
+        const auto lifetime = std::chrono::floor<std::chrono::seconds>(answer.lifetime);
+        const auto end = Clock::now() + lifetime;
+        tokens[kAccessEnd] = minute_text(end);
+        tokens[kAccessEndNears] = minute_text(end - last_part_of(lifetime));
     }
     return tokens;
 }
 
 void forget_lasting_tokens(db::Connection& db, std::string_view connector, std::string_view connection) {
-    connection_secrets_remove(db, connector, connection, {kRefreshToken, kAccessToken, kAccessEnd});
+    connection_secrets_remove(db, connector, connection, {kRefreshToken, kAccessToken, kAccessEnd, kAccessEndNears});
 }
 
 AccessToken stored_access_token(const ConnectorSecrets& secrets) {

@@ -117,10 +117,14 @@ Json listed_entry(db::StatementCache& sql, const Sight& sight, const StreamsByTa
     return entry;
 }
 
-bool sees_entry(db::Connection& db, const Sight& sight, std::int64_t id) {
-    const auto entry = read_outbox_entry(db, id);
-    return entry && sight.sees(entry->table_name) &&
-           only_requester(sight).value_or(entry->requested_by) == entry->requested_by;
+// Refuses an entry that the caller does not see with the same words as an unknown one.
+OutboxEntry seen_entry(const Caller& caller, std::int64_t id, const std::string& refusal) {
+    const Sight& sight = caller.sight();
+    auto entry = read_outbox_entry(*store_reader(caller.store), id);
+    if (entry && sight.sees(entry->table_name) &&
+        only_requester(sight).value_or(entry->requested_by) == entry->requested_by)
+        return std::move(*entry);
+    throw Error(refusal);
 }
 
 Json change_and_record(const Caller& caller, std::int64_t id, std::string_view action,
@@ -137,8 +141,7 @@ Json change_and_record(const Caller& caller, std::int64_t id, std::string_view a
 Json change_entry(const Caller& caller, std::int64_t id, std::string_view tool,
                   const std::function<Json(db::Connection&)>& change) {
     require_right(caller.person, "push");
-    if (!sees_entry(*store_reader(caller.store), caller.sight(), id))
-        throw Error(fmt::format("no outbox entry {}: `outbox_list`", id));
+    seen_entry(caller, id, fmt::format("no outbox entry {}: `outbox_list`", id));
     return change_and_record(caller, id, tool, change);
 }
 
@@ -176,8 +179,12 @@ Json outbox_cancel(const Caller& caller, std::int64_t id) {
 
 Json outbox_resolve(const Caller& caller, std::int64_t id, std::string_view action) {
     require_right(caller.person, "push");
-    if (!caller.sees_everything() && !sees_entry(*store_reader(caller.store), caller.sight(), id))
-        throw Error(no_entry_text(id));
+    const auto entry = seen_entry(caller, id, no_entry_text(id));
+    if (!ConsoleEntries(caller).show(entry.connector, entry.stream, entry.requested_by)) {
+        throw Error(fmt::format(
+            "entry {} changes '{}', of which something is kept from you: somebody who sees all of it decides", id,
+            entry.table_name));
+    }
     return change_and_record(caller, id, fmt::format("outbox_{}", action), [&](db::Connection& db) {
         if (action == "retry") return requeue_entry(db, id, Requeue::unchanged);
         if (action == "keep_mine") return requeue_entry(db, id, Requeue::keep_mine);

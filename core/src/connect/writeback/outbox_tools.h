@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "definitions/visible_streams.h"
 #include "policy/caller.h"
 
 // How agents and people follow and correct the outbox. An agent sees the entries of the tables that it sees, and under
@@ -27,8 +28,24 @@ Json outbox_list(const Caller& caller, const OutboxFilter& filter);
 Json outbox_retry(const Caller& caller, std::int64_t id);
 Json outbox_cancel(const Caller& caller, std::int64_t id);
 
+// The entries that a person reads with their values in the console, and settles there: those of the streams that they
+// see whole, and under an access policy only their own.
+class ConsoleEntries {
+  public:
+    explicit ConsoleEntries(const Caller& caller) : streams_(caller), requester_(only_requester(caller.sight())) {}
+
+    const VisibleStreams& streams() const { return streams_; }
+    bool show(const std::string& connector, const std::string& stream, std::string_view requested_by) const {
+        return (!requester_ || *requester_ == requested_by) && streams_.shows(connector, stream);
+    }
+
+  private:
+    const VisibleStreams streams_;
+    const std::optional<std::string> requester_;
+};
+
 // A person's decision in the console: "retry", "keep_mine", "take_theirs" or "cancel". Unlike an agent, a person
-// settles conflicts, and who sees everything also the entries of purged tables. Needs `push`.
+// settles conflicts. Needs `push`.
 Json outbox_resolve(const Caller& caller, std::int64_t id, std::string_view action);
 
 }  // namespace tavro

@@ -7,7 +7,6 @@
 #include "connectors/owned_tables.h"
 #include "db/connection.h"
 #include "definitions/connector.h"
-#include "definitions/visible_streams.h"
 #include "outbox/bindings.h"
 #include "outbox/conflicts.h"
 #include "outbox/entry.h"
@@ -144,16 +143,15 @@ constexpr EntryKind kShownKinds[] = {{"(status='failed' OR (status='queued' AND 
                                      {"status='done'", "next_at", 60},
                                      {"status='cancelled'", "next_at", 60}};
 
-void add_newest_entries(Json& entries, db::Connection& db, const Caller& caller, const VisibleStreams& visible,
-                        const EntryKind& kind) {
+void add_newest_entries(Json& entries, db::Connection& db, const ConsoleEntries& seen, const EntryKind& kind) {
     const auto sql = fmt::format(
         "SELECT payload, id, table_name AS \"table\", connector, stream, op, row_key, status, attempts, error, "
         "error_kind, provider_id, requested_by, approved_by, at FROM _tavro_outbox "
-        "WHERE {} AND (?1 IS NULL OR requested_by=?1) ORDER BY {} DESC, id DESC",
+        "WHERE {} ORDER BY {} DESC, id DESC",
         kind.condition, kind.age);
     std::size_t added = 0;
-    for (auto& row : db.query(sql, only_requester(caller.sight()))) {
-        if (!visible.shows(row.text(3), row.text(4))) continue;
+    for (auto& row : db.query(sql)) {
+        if (!seen.show(row.text(3), row.text(4), row.view(12))) continue;
         const auto payload = parse_payload(row.view(0));
         auto entry = row.named_columns(1);
         entry["yours"] = written_values(payload.latest);
@@ -167,9 +165,9 @@ void add_newest_entries(Json& entries, db::Connection& db, const Caller& caller,
     }
 }
 
-Json shown_entries(db::Connection& db, const Caller& caller, const VisibleStreams& visible) {
+Json shown_entries(db::Connection& db, const ConsoleEntries& seen) {
     Json entries = Json::array();
-    for (const auto& kind : kShownKinds) add_newest_entries(entries, db, caller, visible, kind);
+    for (const auto& kind : kShownKinds) add_newest_entries(entries, db, seen, kind);
     return entries;
 }
 
@@ -197,13 +195,13 @@ Json connector_write_status(const Caller& caller, const std::optional<std::strin
 }
 
 Json writeback_overview(const Caller& caller) {
-    const VisibleStreams visible(caller);
+    const ConsoleEntries seen(caller);
     auto db = store_reader(caller.store);
     const db::Transaction one_moment(*db);
     const auto people = people_with_push(*db);
     Json streams = Json::array();
     for (const auto& binding : read_bindings(*db, std::nullopt)) {
-        if (!visible.shows(binding.connector, binding.stream)) continue;
+        if (!seen.streams().shows(binding.connector, binding.stream)) continue;
         Json stream = binding.summary;
         stream["dry_run_current"] = binding.dry_run_current;
         stream["dry_run_at"] = binding.dry_run_at;
@@ -215,7 +213,9 @@ Json writeback_overview(const Caller& caller) {
         stream["people_with_push"] = people;
         streams.push_back(std::move(stream));
     }
-    return {{"streams", std::move(streams)}, {"outbox", shown_entries(*db, caller, visible)}};
+    return {{"streams", std::move(streams)},
+            {"outbox", shown_entries(*db, seen)},
+            {"shows_everything", caller.sees_everything()}};
 }
 
 }  // namespace tavro

@@ -112,7 +112,8 @@ class RowNumbers {
 };
 
 // Looks each row up by its key, then inserts it or updates the columns that it names. An INSERT with ON CONFLICT would
-// refuse to change a part of a row whose other columns are required, and its `excluded` may be the table's own name.
+// refuse to change a part of a row whose other columns are required, and its `excluded` may be the table's own name. A
+// row that fails ends the whole write, which OR ROLLBACK tells SQLite: it then keeps no copies to undo one row alone.
 class RowWriter {
   public:
     RowWriter(db::Connection& db, const Sight& sight, const RowWrite& write, const Columns& columns, bool moves_time)
@@ -196,8 +197,8 @@ class RowWriter {
 
     void insert(Shape& shape, const Names& columns, const std::vector<db::Value>& values) {
         if (!shape.insert) {
-            shape.insert = db_.prepare(fmt::format("INSERT INTO {}({}) VALUES({})", sql::ident(write_.table),
-                                                   sql::idents(columns), places(columns)));
+            shape.insert = db_.prepare(fmt::format("INSERT OR ROLLBACK INTO {}({}) VALUES({})",
+                                                   sql::ident(write_.table), sql::idents(columns), places(columns)));
         }
         run(*shape.insert, values);
     }
@@ -216,8 +217,8 @@ class RowWriter {
             if (!contains(write_.key_columns, columns[i]))
                 changes.push_back(fmt::format("{}=?{}", sql::ident(columns[i]), i + 1));
         if (moves_time_ && covers_masked(columns)) changes.emplace_back("_updated_at=datetime('now')");
-        return fmt::format("UPDATE {} SET {} WHERE _rowid_=?{}", sql::ident(write_.table), join(changes, ","),
-                           columns.size() + 1);
+        return fmt::format("UPDATE OR ROLLBACK {} SET {} WHERE _rowid_=?{}", sql::ident(write_.table),
+                           join(changes, ","), columns.size() + 1);
     }
 
     static void run(db::Statement& statement, const std::vector<db::Value>& values) {

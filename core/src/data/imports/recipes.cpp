@@ -16,17 +16,24 @@ namespace tavro {
 
 namespace {
 
-// Whether the recipe names nothing that is hidden from the caller. A table that does not exist yet hides nothing.
-bool shows_recipe(db::Connection& db, const Sight& sight, const Json& settings) {
+enum class RecipeSight {
+    nothing,
+    name,  // as the owner of a table that the caller sees
+    everything,
+};
+
+// A table that does not exist yet hides nothing.
+RecipeSight sight_of_recipe(db::Connection& db, const Sight& sight, const Json& settings) {
     const auto& table = member(settings, "table");
-    if (!table.is_string()) return true;
+    if (!table.is_string()) return RecipeSight::everything;
     const auto name = table.text();
     const auto columns = sql::table_columns(db, name);
-    if (!columns.empty() && !sight.sees(name)) return false;
+    if (!columns.empty() && !sight.sees(name)) return RecipeSight::nothing;
     const auto words = sql::words(json_text(settings));
-    return std::ranges::none_of(columns, [&](const auto& column) {
+    const bool names_hidden_column = std::ranges::any_of(columns, [&](const auto& column) {
         return words.contains(ascii_lower(column.name)) && !sight.sees(name, column.name);
     });
+    return names_hidden_column ? RecipeSight::name : RecipeSight::everything;
 }
 
 }  // namespace
@@ -39,7 +46,13 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
                               name)) {
         auto settings = parse_json(row.view(1)).value_or(nullptr);
         if (!settings.is_object()) throw Error("recipe unreadable");
-        if (!shows_recipe(db, sight, settings)) continue;
+        const auto seen = sight_of_recipe(db, sight, settings);
+        if (seen == RecipeSight::nothing) continue;
+        if (seen == RecipeSight::name) {
+            throw Error(fmt::format(
+                "the recipe '{}' fills columns of '{}' that are kept from you: somebody who sees them uses it", name,
+                member(settings, "table").text()));
+        }
         return {
             .version = row.integer(0),
             .settings = std::move(settings),
@@ -107,7 +120,8 @@ Json import_recipe_save(const Caller& caller, std::string_view name, const Json&
     }
     const auto version = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         const auto replaced = db.find<std::string>("SELECT spec FROM _tavro_import_recipes WHERE name=?", name);
-        if (replaced && !shows_recipe(db, sight, parse_json(*replaced).value_or(nullptr))) refuse_taken_name(name);
+        if (replaced && sight_of_recipe(db, sight, parse_json(*replaced).value_or(nullptr)) != RecipeSight::everything)
+            refuse_taken_name(name);
         release_former_table(db, sight, name, table);
         if (seals) seal_recipe_table(db, sight, name, table);
         const auto next = db.count("SELECT version FROM _tavro_import_recipes WHERE name=?", name) + 1;
@@ -133,14 +147,16 @@ Json import_list(const Caller& caller) {
     const Sight& sight = caller.sight();
     auto db = store_reader(caller.store);
     Json recipes = Json::array(), imports = Json::array();
-    std::set<std::string> hidden;
+    std::set<std::string> hidden;  // those of which the caller does not see everything
     for (auto& row : db->query("SELECT name, version, spec FROM _tavro_import_recipes ORDER BY name")) {
         Json spec = parse_json(row.view(2)).value_or(nullptr);
-        if (shows_recipe(*db, sight, spec)) {
-            recipes.push_back({{"recipe", row.json(0)}, {"version", row.json(1)}, {"spec", std::move(spec)}});
-        } else {
+        const auto seen = sight_of_recipe(*db, sight, spec);
+        if (seen != RecipeSight::everything) {
             hidden.insert(row.text(0));
+            spec = nullptr;
         }
+        if (seen != RecipeSight::nothing)
+            recipes.push_back({{"recipe", row.json(0)}, {"version", row.json(1)}, {"spec", std::move(spec)}});
     }
     for (auto& row :
          db->query("SELECT id, recipe, file_id, dry_run, status, inserted, updated, rejected, at, table_name "

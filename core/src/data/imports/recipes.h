@@ -19,7 +19,8 @@ struct ImportRecipe {
     Json settings;
     EarlierFiles earlier;
 };
-// A recipe that names what is hidden from the caller is refused like an unknown one.
+// A recipe for a table that is hidden from the caller is refused like an unknown one. Whoever sees the table is told
+// its owner, and so the recipe's name, but not the settings where they name a hidden column.
 ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::string_view name);
 
 // Notes how a file of the recipe was read, within the caller's transaction. What the file did not show stays as it was.
@@ -42,8 +43,8 @@ Json import_recipe_save(const Caller& caller, std::string_view name, const Json&
 
 Json import_recipe_get(const Caller& caller, std::string_view name);
 
-// The recipes that the person may see, and the newest imports except those of other recipes and into hidden tables. A
-// caller under an access policy is shown no import.
+// The recipes of the tables that the person sees, whose `spec` is null where it names a hidden column, and the newest
+// imports except those of other recipes and into hidden tables. A caller under an access policy is shown no import.
 Json import_list(const Caller& caller);
 
 }  // namespace tavro

@@ -6,8 +6,8 @@
 
 #include "base/ascii.h"
 #include "base/text.h"
-
 #include "base/time.h"
+#include "store/look_up.h"
 
 namespace tavro {
 
@@ -66,22 +66,26 @@ struct StoredPerson {
     std::string last_seen;
 };
 
-std::optional<StoredPerson> find_person(db::Connection& db, const std::string& email) {
-    for (auto& row : db.query("SELECT rights, hidden, last_seen FROM _tavro_people WHERE email = ?", email)) {
-        return StoredPerson{{.email = email,
-                             .hidden = trimmed(stored_text_list(row.view(1))),
-                             .client = {},
-                             .rights = rights_of(row.view(0))},
-                            row.text(2)};
-    }
-    return std::nullopt;
+constexpr const char* kPerson = "SELECT rights, hidden, last_seen FROM _tavro_people WHERE email = ?";
+
+std::optional<StoredPerson> read_person(db::Statement& row, const std::string& email) {
+    if (!row.step()) return std::nullopt;
+    return StoredPerson{{.email = email,
+                         .hidden = trimmed(stored_text_list(row.view(1))),
+                         .client = {},
+                         .rights = rights_of(row.view(0))},
+                        row.text(2)};
+}
+
+std::optional<StoredPerson> find_person(Store& store, const std::string& email) {
+    return read_person(*LookUp(store, kPerson, email), email);
 }
 
 Json save_person(db::Connection& db, const std::string& email, std::span<const std::string> rights,
                  std::span<const std::string> hidden) {
     check_rights(rights);
     const auto entries = trimmed(hidden);
-    const auto known = find_person(db, email);
+    const auto known = read_person(db.prepare(kPerson).bind_all(email), email);
     check_hidden(entries, known ? known->person.hidden : std::vector<std::string>());
     db.run(
         "INSERT INTO _tavro_people(email, rights, hidden) VALUES(?,?,?) "
@@ -146,7 +150,7 @@ Person person_touch(Store& store, std::string_view identity, std::span<const std
     const auto email = normal_email(identity);
     if (!is_address(email)) throw Error("person identity missing or invalid (header x-tavro-person)");
     const auto rights = text_list_json(default_rights);
-    auto known = find_person(*store_reader(store), email);
+    auto known = find_person(store, email);
     if (const auto now = utc_text(); !known || now != known->last_seen) store.write_aside(sighting(email, rights, now));
     return known ? std::move(known->person) : Person{.email = email, .rights = rights_of(rights)};
 }
@@ -215,7 +219,7 @@ Json remove_person(Store& store, std::string_view actor, std::string_view email)
 }
 
 Person stored_person(Store& store, const std::string& email) {
-    auto known = find_person(*store_reader(store), email);
+    auto known = find_person(store, email);
     return known ? std::move(known->person) : Person{.email = email};
 }
 

@@ -8,6 +8,7 @@
 #include "base/json.h"
 #include "base/text.h"
 #include "db/connection.h"
+#include "store/look_up.h"
 
 namespace tavro {
 
@@ -67,9 +68,11 @@ std::vector<Definition> definitions_without_source(db::Connection& db) {
     return found;
 }
 
-std::map<std::string, std::string, std::less<>> missing_source_objects(db::Connection& db) {
+std::map<std::string, std::string, std::less<>> missing_source_objects(Store& store) {
     std::map<std::string, std::string, std::less<>> texts;
-    for (const auto& [definition, text] : missing_sources(db)) {
+    const bool any_purged = (*LookUp(store, "SELECT 1 FROM _tavro_purged LIMIT 1")).step();
+    if (!any_purged) return texts;
+    for (const auto& [definition, text] : missing_sources(*store_reader(store))) {
         if (!definition.is_view()) continue;
         texts[definition.name] = text;
         texts[stored_table_name(definition.name)] = text;

@@ -32,6 +32,6 @@ std::vector<MissingSource> missing_sources(db::Connection& db);
 std::vector<Definition> definitions_without_source(db::Connection& db);
 
 // The same sentences under every name by which a read may reach such a view, its stored table's included.
-std::map<std::string, std::string, std::less<>> missing_source_objects(db::Connection& db);
+std::map<std::string, std::string, std::less<>> missing_source_objects(Store& store);
 
 }  // namespace tavro

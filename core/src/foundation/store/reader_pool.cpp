@@ -41,9 +41,18 @@ std::unique_ptr<PooledReader> ReaderPool::take_idle(std::string_view name) {
     auto reader = std::move(*found);
     idle_.erase(std::next(found).base());
     lock.unlock();
-    // Stepping any statement compares the schema with the file's, so a change since the last loan is seen here.
-    reader->db.count("SELECT 1 FROM sqlite_master LIMIT 1");
+    show_changes(*reader);
     return reader;
+}
+
+// SQLite's functions about tables tell what the connection knows of them. Stepping any statement compares that with the
+// file, which costs as much as reading a row. So it is left out where nobody has written since the last time.
+void ReaderPool::show_changes(PooledReader& reader) const {
+    const auto writes = writes_.load();
+    const bool is_writing = writes % 2 == 1;
+    if (!is_writing && reader.seen_writes == writes) return;
+    reader.db.count("SELECT 1 FROM sqlite_master LIMIT 1");
+    reader.seen_writes = writes;
 }
 
 void ReaderPool::give_back(std::unique_ptr<PooledReader> reader) {

@@ -56,8 +56,8 @@ CREATE TABLE IF NOT EXISTS _tavro_connector_versions(name TEXT, version INTEGER,
     saved_at TEXT DEFAULT (datetime('now')), saved_by TEXT, PRIMARY KEY(name, version));
 -- runs/run_log.cpp. status is 'running', 'ok', 'partial', 'failed' or 'cancelled'; a run whose server died stays
 -- 'running'. inserted counts all rows written, held_back the missing rows that were nearly all of the table and are
--- not marked as deleted yet. statuses is {HTTP status: number of answers}, with "0" for calls without an answer. Unused:
--- updated, mapping_misses, fields, drift.
+-- not marked as deleted yet, unmapped the names of fields that have no column, as a list. statuses is {HTTP status:
+-- number of answers}, with "0" for calls without an answer. Unused: updated, mapping_misses, fields, drift.
 CREATE TABLE IF NOT EXISTS _tavro_connector_runs(id INTEGER PRIMARY KEY AUTOINCREMENT, connector TEXT,
     stream TEXT, version INTEGER, dry_run INTEGER, status TEXT, started TEXT DEFAULT (datetime('now')),
     elapsed_ms INTEGER, http_calls INTEGER, statuses TEXT, pages INTEGER, fetched INTEGER, inserted INTEGER,
@@ -130,8 +130,8 @@ CREATE TABLE IF NOT EXISTS _tavro_workspaces(name TEXT PRIMARY KEY, owner TEXT,
     created_at TEXT DEFAULT (datetime('now')));
 -- remote_mcp/probe.cpp: what an address answered, and when, in Unix seconds.
 CREATE TABLE IF NOT EXISTS _tavro_mcp_probe(url TEXT PRIMARY KEY, at INTEGER NOT NULL, result TEXT NOT NULL);
--- remote_mcp/pending_sign_ins.cpp: as whom this server is registered at each authorization server, and for which
--- scopes, with a blank between them.
+-- remote_mcp/pending_sign_ins.cpp: as whom this server is registered at each authorization server, for which scopes,
+-- with a blank between them, and which ones it wanted.
 CREATE TABLE IF NOT EXISTS _tavro_mcp_clients(issuer TEXT PRIMARY KEY, client_id TEXT NOT NULL,
     client_secret TEXT);
 -- remote_mcp/pending_sign_ins.cpp: the sign-ins to remote MCP servers that are under way. expires is in Unix seconds;
@@ -454,6 +454,14 @@ void add_first_checks(db::Connection& db) {
     db.batch("UPDATE _tavro_policies SET broken=3 WHERE broken=2 AND broken_reason='its rules have yet to be checked'");
 }
 
+void note_what_is_left_out(db::Connection& db) {
+    add_column(db, {"_tavro_mcp_clients", "wanted", "TEXT"});
+    add_column(db, {"_tavro_connector_runs", "unmapped", "TEXT"});
+    db.batch(
+        "CREATE INDEX IF NOT EXISTS _tavro_connector_runs_unmapped "
+        "ON _tavro_connector_runs(connector, stream, connection) WHERE unmapped IS NOT NULL");
+}
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -490,6 +498,7 @@ constexpr Step kSteps[] = {
     {19, note_refused_checks},
     {20, add_first_checks},
     {21, free_tables_without_recipe},
+    {22, note_what_is_left_out},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

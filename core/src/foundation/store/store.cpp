@@ -11,6 +11,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "db/statement_cache.h"
 #include "store/journal.h"
 #include "store/layout.h"
 #include "store/reader_pool.h"
@@ -62,6 +63,14 @@ SideWrite audit_entry(std::string_view actor, std::string_view action, std::stri
             }};
 }
 
+// Connections for look-ups keep their statements, of which none runs at the end.
+bool has_open_statement(PooledReader& lent) {
+    const bool keeps_statements = std::any_cast<std::shared_ptr<db::StatementCache>>(&lent.equipment) != nullptr;
+    auto* open = sqlite3_next_stmt(lent.db.handle(), nullptr);
+    while (open && keeps_statements && !sqlite3_stmt_busy(open)) open = sqlite3_next_stmt(lent.db.handle(), open);
+    return open != nullptr;
+}
+
 void log_unwritten(std::string_view subject, const std::exception& error) {
     spdlog::error("could not write {}: {}", subject, error.what());
 }
@@ -88,6 +97,7 @@ class Store::Connections {
 
     db::Connection& lock_writer(std::string_view actor) {
         turns_.lock();
+        ++writes_;
         try {
             install_functions(writer_);
             write_->begin(actor);
@@ -103,6 +113,7 @@ class Store::Connections {
         write_->end();
         restore_writer();
         const bool schema_changed = notice_schema();
+        ++writes_;
         turns_.unlock();
         if (!schema_changed) return;
         try {
@@ -274,7 +285,8 @@ class Store::Connections {
     JournalFolding journal_{store_.file_};
     std::optional<std::int64_t> seen_schema_;
     WriterTurns turns_{kWaitingSideWrites, [this](const auto& batch) { commit_side_writes(batch); }};
-    ReaderPool readers_{[this] { return open_reader(); }};
+    std::atomic<std::uint64_t> writes_ = 0;
+    ReaderPool readers_{[this] { return open_reader(); }, writes_};
 };
 
 Store::Store(std::filesystem::path data_dir, std::string workspace, std::string_view master_key, StoreHooks hooks)
@@ -345,7 +357,7 @@ const std::any& Reader::equipment() const { return lent_->equipment; }
 
 Reader::~Reader() {
     // A statement that is still open belongs to somebody: such a connection cannot be lent again.
-    if (!lent_ || !reusable_ || sqlite3_next_stmt(lent_->db.handle(), nullptr)) return;
+    if (!lent_ || !reusable_ || has_open_statement(*lent_)) return;
     lent_->db.clear_authorizer();
     lent_->db.clear_progress();
     if (!has_lasting_error(lent_->db)) store_->connections_->readers().give_back(std::move(lent_));

@@ -71,7 +71,13 @@ bool stays_under_workspaces(std::string_view target) {
 
 }  // namespace
 
-Answer account_status(ServerCall& call) { return call.state.link.value().status(); }
+Answer account_status(ServerCall& call) {
+    Json status = call.state.link.value().status();
+    const auto unsaved = call.state.session_saver.last_failure();
+    if (unsaved && unsaved->workspace == call.state.registry.shown_workspace())
+        status["unsaved_sign_in"] = {{"site", unsaved->host}, {"reason", unsaved->reason}};
+    return status;
+}
 
 Answer account_login(ServerCall& call) {
     Json answer = {{"started", true}};

@@ -165,23 +165,26 @@ Json last_runs(db::Connection& db, const VisibleStreams& visible) {
     return runs;
 }
 
-// The connections on which the last two runs of a stream ended with the same status. Runs of an earlier version of the
-// connector do not count, since the new one may have mended what was wrong.
-const std::string kRepeatedEnds = fmt::format(R"sql(WITH RECURSIVE {},
-last_runs AS (SELECT r.connector, r.stream, r.connection, r.version, r.status,
-        row_number() OVER (PARTITION BY r.connector, r.stream, r.connection ORDER BY r.id DESC) AS age
+// The connections on which the last two runs of a stream ended with the same status, or the last one did and was not
+// repeated within an hour: a person would hear of a daily stream on the next day only. Runs of an earlier version of
+// the connector do not count, since the new one may have mended what was wrong.
+const std::string kLastingEnds = fmt::format(R"sql(WITH RECURSIVE {},
+last_runs AS (SELECT r.connector, r.stream, r.connection, r.version, r.status, r.started,
+        row_number() OVER newest_first AS age, lead(r.status) OVER newest_first AS status_before,
+        lead(r.version) OVER newest_first AS version_before
     FROM streams s JOIN _tavro_connector_runs r ON r.id IN (
         SELECT id FROM _tavro_connector_runs WHERE connector=s.connector AND stream=s.stream AND dry_run=0
-        AND status<>'running' ORDER BY id DESC LIMIT 100))
-SELECT newest.connector, newest.stream, newest.connection
-FROM last_runs newest JOIN last_runs before USING (connector, stream, connection, version, status)
-JOIN _tavro_connectors c ON c.name=newest.connector AND c.version=newest.version
-WHERE newest.age=1 AND before.age=2 AND newest.status=? ORDER BY 1, 2, 3)sql",
-                                              kStreamsWithRuns);
+        AND status<>'running' ORDER BY id DESC LIMIT 100)
+    WINDOW newest_first AS (PARTITION BY r.connector, r.stream, r.connection ORDER BY r.id DESC))
+SELECT connector, stream, connection FROM last_runs JOIN _tavro_connectors c USING (version)
+WHERE c.name=connector AND age=1 AND status=?
+    AND ((status_before=status AND version_before=version) OR started < datetime('now', '-1 hour'))
+ORDER BY 1, 2, 3)sql",
+                                             kStreamsWithRuns);
 
-Names repeatedly(RunStatus status, db::Connection& db, const VisibleStreams& visible) {
+Names streams_left_with(RunStatus status, db::Connection& db, const VisibleStreams& visible) {
     Names streams;
-    for (auto& row : db.query(kRepeatedEnds, status_word(status))) {
+    for (auto& row : db.query(kLastingEnds, status_word(status))) {
         const auto connector = row.text(0), stream = row.text(1), connection = row.text(2);
         if (!visible.shows(connector, stream) || !contains(connection_codes(db, connector), connection)) continue;
         streams.push_back(fmt::format("{}.{} (connection {})", connector, stream, connection));
@@ -189,12 +192,26 @@ Names repeatedly(RunStatus status, db::Connection& db, const VisibleStreams& vis
     return streams;
 }
 
+bool shows_connection(db::Connection& db, const VisibleStreams& visible, const StreamKey& key) {
+    return visible.shows(key.connector, key.stream) && contains(connection_codes(db, key.connector), key.connection);
+}
+
+Names new_fields(db::Connection& db, const VisibleStreams& visible) {
+    Names sentences;
+    for (const auto& [key, fields] : unmapped_fields(db))
+        if (shows_connection(db, visible, key))
+            sentences.push_back(fmt::format(
+                "{}.{} (connection {}) brings fields that have no column yet: {}. A person brings the tool in again, "
+                "or an agent adds them to the stream's `mapping`",
+                key.connector, key.stream, key.connection, join(fields, ", ")));
+    return sentences;
+}
+
 // What is said of the connections on which a stream's service no longer lists nearly all records.
 Names vanished_records(db::Connection& db, const VisibleStreams& visible) {
     Names sentences;
     for (const auto& [key, rows] : rows_held_back(db)) {
-        if (!visible.shows(key.connector, key.stream) || !contains(connection_codes(db, key.connector), key.connection))
-            continue;
+        if (!shows_connection(db, visible, key)) continue;
         sentences.push_back(fmt::format(
             "{}.{} (connection {}) no longer lists {} records, nearly all of its table: a right may have been taken "
             "away there. They are marked as deleted when the next full read misses them too",
@@ -237,10 +254,11 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     const auto failing = parts.read("checks", Names(), [&](auto& from) { return failing_checks(from, known); });
     const auto runs = parts.read("runs", none, [&](auto& from) { return last_runs(from, {caller}); });
     const auto ended = [&](RunStatus status) {
-        return parts.read("runs", Names(), [&](auto& from) { return repeatedly(status, from, {caller}); });
+        return parts.read("runs", Names(), [&](auto& from) { return streams_left_with(status, from, {caller}); });
     };
     const auto partial = ended(RunStatus::partial), failed = ended(RunStatus::failed);
     auto vanished = parts.read("runs", Names(), [&](auto& from) { return vanished_records(from, {caller}); });
+    auto added = parts.read("runs", Names(), [&](auto& from) { return new_fields(from, {caller}); });
     const auto stopped =
         parts.read("schedules", Names(), [&](auto& from) { return schedules_stopped(from, {caller}); });
     const auto cut_short =
@@ -276,6 +294,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
              partial, "partial_runs"});
     }
     for (auto& records : vanished) problems.push_back({std::move(records)});
+    for (auto& fields : added) problems.push_back({std::move(fields)});
     if (!failed.empty())
         problems.push_back({"the last runs failed, and `connector_run_list` shows why", failed, "failed_runs"});
     if (!cut_short.empty())

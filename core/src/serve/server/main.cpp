@@ -2,8 +2,10 @@
 #include <sys/stat.h>
 
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <exception>
+#include <functional>
 #include <iostream>
 #include <string_view>
 
@@ -18,14 +20,20 @@ namespace {
 // How a start that could not go on ends; the desktop application shows the message.
 constexpr int kRefusedStart = 101;
 
-void ask_to_open(const std::string& address) {
-    if (!address.empty())
+// The desktop application hears the bare address, and shows it to the person.
+void ask_to_open(int application, const std::string& address) {
+    if (address.empty()) return;
+    if (application >= 0) {
+        ::dprintf(application, "%s\n", address.c_str());
+    } else {
         std::cerr << "No browser could be opened. Open this address in one on this machine: " << address << std::endl;
+    }
 }
 
 int unlock_vault(const tavro::Settings& settings, const char* slug) {
     std::signal(SIGPIPE, SIG_IGN);
-    const auto outcome = tavro::vault_unlock(settings.account_service, settings.open, slug, ask_to_open);
+    const auto outcome = tavro::vault_unlock(settings.account_service, settings.open, slug,
+                                             std::bind_front(ask_to_open, settings.ready_descriptor));
     (outcome.status == tavro::UnlockOutcome::unlocked ? std::cout : std::cerr) << outcome.text << std::endl;
     return outcome.status;
 }

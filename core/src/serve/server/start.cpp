@@ -79,22 +79,24 @@ std::string admin_token(bool local) {
     return token.empty() ? random_hex(kTokenLength) : token;
 }
 
-// Gives the service token, which the relay needs.
-std::string read_tokens(ServerState& state) {
+struct Tokens {
+    std::string service;  // the relay needs it
+    Digest admin;
+    std::optional<Digest> provision;
+};
+
+Tokens read_tokens(bool local) {
     auto service = env("CORE_SERVICE_TOKEN");
     if (!service) throw Error("missing variable CORE_SERVICE_TOKEN");
-    const auto admin = admin_token(state.settings.local);
+    const auto admin = admin_token(local);
     if (service->size() < kTokenLength || admin.size() < kTokenLength || *service == admin)
         throw Error("CORE_SERVICE_TOKEN and CORE_ADMIN_TOKEN: at least 24 characters each, and different");
-    state.service_digest = sha256(*service);
-    state.admin_digest = sha256(admin);
     const auto provision = env_or("CORE_PROVISION_TOKEN", "");
-    if (provision.size() >= kTokenLength && provision != *service && provision != admin)
-        state.provision_digest = sha256(provision);
-    else if (!provision.empty())
+    const bool provisions = provision.size() >= kTokenLength && provision != *service && provision != admin;
+    if (!provisions && !provision.empty())
         spdlog::warn("CORE_PROVISION_TOKEN: provisioning is off, because it takes {} characters and a token of its own",
                      kTokenLength);
-    return std::move(*service);
+    return {std::move(*service), sha256(admin), provisions ? std::optional(sha256(provision)) : std::nullopt};
 }
 
 void save_local_owner(ServerState& state) {
@@ -218,17 +220,21 @@ void serve(const Settings& settings) {
     StartReport report(settings.ready_descriptor);
     const auto master_key = wait_for_master_key(settings, report);
     check_master_key(master_key);
+    // A start that is refused makes no workspace.
+    auto tokens = read_tokens(settings.local);
     const auto data_folder_lock = lock_data_folder(settings.data_dir, report);
     keep_others_out(settings.data_dir);
     ServerState state(settings, master_key, [&] { report.at_work("Bringing your data up to date…"); });
-    auto service_token = read_tokens(state);
+    state.service_digest = sha256(tokens.service);
+    state.admin_digest = tokens.admin;
+    state.provision_digest = tokens.provision;
     if (settings.local) state.registry.serve_local_workspaces();
     name_unserved_workspaces(state);
     if (settings.local) {
         save_local_owner(state);
         state.link.emplace(GatewayLink::Settings{.data_dir = settings.data_dir,
                                                  .master_key = master_key,
-                                                 .service_token = std::move(service_token),
+                                                 .service_token = std::move(tokens.service),
                                                  .address = settings.account_service,
                                                  .relay = settings.relay,
                                                  .open = settings.open},

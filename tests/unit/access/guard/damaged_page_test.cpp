@@ -13,7 +13,7 @@ using test::error_of;
 using testing::HasSubstr;
 
 // The damaged page holds the end of one long value. SQLite checks no structure there, so it could be read as zeros.
-void make_damaged_workspace(const std::filesystem::path& folder) {
+void make_damaged_workspace(const std::filesystem::path& folder, int from_end = -2000) {
     std::filesystem::path file;
     {
         Store store(folder, "a", test::kMasterKey);
@@ -25,7 +25,9 @@ void make_damaged_workspace(const std::filesystem::path& folder) {
         });
     }
     std::fstream bytes(file, std::ios::in | std::ios::out | std::ios::binary);
-    bytes.seekp(-2000, std::ios::end) << "rust on the platter";
+    bytes.seekg(from_end, std::ios::end);
+    const char changed = static_cast<char>(bytes.peek() ^ 1);
+    bytes.seekp(from_end, std::ios::end).put(changed);
 }
 
 TEST(DamagedPage, FailsOnlyWhatReadsIt) {
@@ -46,6 +48,21 @@ TEST(DamagedPage, FailsOnlyWhatReadsIt) {
         EXPECT_THAT(error_of(meet), HasSubstr("the workspace's file is damaged")) << rows;
         write("INSERT INTO sound VALUES(1)");
         EXPECT_EQ(read("SELECT count(*) FROM sound")["rows"][0][0], ++rows);
+    }
+}
+
+// The process that wrote the page knows it, and must notice a change of any byte: of the text, of what begins its
+// encryption and of its checksum.
+TEST(DamagedPage, IsFoundByEachOfItsBytes) {
+    for (const int from_end : {-4096, -81, -80, -64, -1}) {
+        const test::TempFolder folder;
+        make_damaged_workspace(folder.path(), from_end);
+        Store store(folder.path(), "a", test::kMasterKey);
+        EXPECT_THAT(error_of([&] {
+                        sql_guard_read({store, test::full_person()}, "SELECT a FROM damaged", Json::array(), 9);
+                    }),
+                    HasSubstr("the workspace's file is damaged"))
+            << from_end;
     }
 }
 

@@ -60,5 +60,18 @@ TEST_F(ConnectionChanges, ASignInThatHasEndedAsksForANewOne) {
                 testing::ElementsAre(testing::HasSubstr("'axb' of 'crm' ended at 2020-01-31 09:30 UTC")));
 }
 
+TEST_F(ConnectionChanges, ASignInIsToldOfWhenItsEndIsNear) {
+    const std::pair<std::string, bool> cases[] = {
+        {"'__access_end', datetime('now', '+59 minutes'), '__access_end_nears', datetime('now', '+53 minutes')", false},
+        {"'__access_end', datetime('now', '+5 minutes'), '__access_end_nears', datetime('now', '-1 minutes')", true},
+        {"'__access_end', datetime('now', '+2 days')", true},
+        {"'__access_end', datetime('now', '+4 days')", false},
+    };
+    for (const auto& [stored, is_near] : cases) {
+        space.execute("UPDATE _tavro_connector_secrets SET vals=json_object(" + stored + ") WHERE connection='axb'");
+        EXPECT_EQ(ending_sign_ins(*store_reader(space)).size(), is_near ? 1U : 0U) << stored;
+    }
+}
+
 }  // namespace
 }  // namespace tavro::test

@@ -1,5 +1,7 @@
 #include <fmt/format.h>
 
+#include <future>
+
 #include "base/text.h"
 #include "remote_space.h"
 #include "runs/tool_stream.h"
@@ -220,6 +222,73 @@ TEST_F(McpBringIn, TheKeyIsJudgedByEverythingThatWasRead) {
     EXPECT_THAT(call("workspace_health")["problems"].dump(), HasSubstr("list_orders (connection default)"));
 }
 
+TEST_F(McpBringIn, EveryFieldHasItsColumnWhereverItFirstAppears) {
+    records = Json::array();
+    for (int i = 0; i < 20; ++i) records.push_back({{"id", i}, {"owner", nullptr}});
+    records[15]["due"] = "May";
+    records[16]["owner"] = {{"name", "Ann"}};
+    describe("list_items", {{"offset", 0}, {"limit", kPage}});
+    remote.tool_result = [&](const Json& arguments) {
+        return structured({{"items", slice(records, arguments.value("offset", 0), kPage)}});
+    };
+    const auto columns = [&] { return members(bring_in(), {"status", "rows_written", "columns", "note"}); };
+    EXPECT_EQ(columns(), R"(["ok",20,["id","owner","due"],null])");
+    const std::string table = "mcp_s127_0_0_1_list_items";
+    EXPECT_EQ(rows("SELECT id, due, owner FROM " + table + " WHERE id IN (15, 16)"),
+              R"(15,May,null 16,null,{"name":"Ann"})");
+
+    // A run cannot change the connector, since that would end the schedules that a person has enabled.
+    records[17].update({{"colour", "red"}, {"due", 7}, {"tags", {1, 2}}});
+    const Json run = run_items();
+    EXPECT_EQ(run["status"], "ok");
+    EXPECT_THAT(bare_text(run["unmapped_fields"]), HasSubstr("fields without a column: colour."));
+    EXPECT_EQ(rows("SELECT _raw ->> '$.colour' FROM " + table + " WHERE id=17"), "red");
+    const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
+    EXPECT_THAT(problems(), HasSubstr("list_items (connection default) brings fields that have no column yet"));
+    EXPECT_EQ(columns(), R"(["ok",20,["id","owner","due","colour"],null])");
+    EXPECT_THAT(problems(), testing::Not(HasSubstr("no column yet")));
+}
+
+TEST_F(McpBringIn, ToolsAndServersOfOneHostComeInAtOnce) {
+    remote.tools = json(R"([{"name":"list_a"},{"name":"list_b"},{"name":"list_c"}])");
+    remote.serve_structured({{"items", records}});
+    RemotePeer other;
+    other.tools = remote.tools;
+    other.serve_structured({{"items", records}});
+    std::vector<std::future<std::string>> answers;
+    for (const auto& address : {remote.address(), other.address()})
+        for (const auto* tool : {"list_a", "list_b", "list_c"})
+            answers.push_back(std::async(std::launch::async, [this, address, tool] {
+                const Json answer = bring_in({{"url", address}, {"tool", tool}});
+                return answer.is_string() ? bare_text(answer) : members(answer, {"status", "rows_written"});
+            }));
+    for (auto& answer : answers) EXPECT_EQ(answer.get(), R"(["ok",7])");
+    EXPECT_EQ(rows("SELECT name, json_array_length(spec, '$.streams') FROM _tavro_connectors ORDER BY name"),
+              "mcp_s127_0_0_1,3 mcp_s127_0_0_1_2,3");
+}
+
+// As the code that earlier builds wrote does, and as an agent's may.
+TEST_F(McpBringIn, CodeThatTakesASentenceForAnEmptyListDeletesNothing) {
+    remote.serve_structured({{"items", records}});
+    const Json brought = bring_in();
+    Json stream = call("connector_get", {{"name", kConnector}})["spec"]["streams"][0];
+    stream["code"] =
+        "function run(ctx) { const s = ctx.mcp.call('list_items', {}).structured; ctx.emit(s?.items || []); }";
+    call("connector_stream_set", {{"connector", kConnector}, {"stream", stream}});
+    call("connector_run", {{"connector", kConnector}, {"stream", "list_items"}});
+    const std::pair<Json, const char*> cases[] = {
+        {{{"content", {text_part("Come back later.")}}}, R"(["ok",false,"1a 2b 3c 4d 5e 6f 7g"])"},
+        {structured({{"error", "The database is closed."}}), R"(["ok",false,"1a 2b 3c 4d 5e 6f 7g"])"},
+        {structured({{"items", nullptr}, {"error", "timeout"}}), R"(["ok",false,"1a 2b 3c 4d 5e 6f 7g"])"},
+        {structured({{"items", Json::array()}}), R"(["ok",true,""])"},
+    };
+    for (const auto& [answer, expected] : cases) {
+        remote.tool_result = [&](const Json&) { return answer; };
+        const Json run = run_items();
+        EXPECT_EQ(json_text({run["status"], run["complete"], active(brought)}), expected);
+    }
+}
+
 TEST_F(McpBringIn, ALoneOrderIsNoListOfItsLines) {
     const auto order = [](int number) {
         return Json{{"order_id", number}, {"lines", {{{"sku", "a"}}, {{"sku", "b"}}}}};
@@ -295,7 +364,8 @@ TEST(ToolFields, TellAllRecordsApart) {
 
 TEST(ToolStream, EachSimpleFieldHasAColumnOfItsOwn) {
     const auto mapping = [](const char* records) {
-        return member(tool_stream({"s", "t"}, "", fields_of(records)), "mapping");
+        const auto fields = fields_of(records);
+        return member(tool_stream({"s", "t"}, "", fields.columns(), fields.choose_key()), "mapping");
     };
     EXPECT_EQ(json_text(mapping(
                   R"([{"ID":1,"id":2,"User Name":null,"2fa":true,"tags":[],"a.b":1},{"ID":2,"User Name":"x"}])")),

@@ -126,7 +126,7 @@ TEST_F(McpSession, AnswersWhatTheServerAsksInTheMiddleOfACall) {
                 .header("content-type", "text/event-stream");
         return Reply::status(202);
     });
-    EXPECT_EQ(open.call_tool("slow", {}), "done");
+    EXPECT_EQ(open.call_tool("slow", {}, false), "done");
     const auto requests = remote.requests();
     ASSERT_EQ(requests.size(), 3U);
     EXPECT_EQ(requests[1].body, R"({"jsonrpc":"2.0","id":"p","result":{}})");
@@ -148,7 +148,7 @@ TEST_F(McpSession, AnswersWhatTheServerAsksOutsideOfTheCall) {
     });
     auto open = session();
     open.open();
-    EXPECT_TRUE(open.call_tool("slow", Json::object()).contains("structuredContent"));
+    EXPECT_TRUE(open.call_tool("slow", Json::object(), false).contains("structuredContent"));
 }
 
 TEST_F(McpSession, SaysHowTheServerMisbehaved) {

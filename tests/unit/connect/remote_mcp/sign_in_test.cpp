@@ -248,9 +248,13 @@ TEST_F(McpSignIn, AsksForNoMoreThanAClientMayThatCannotNameItsScopes) {
         return request.json().contains("scope") ? Reply::status(403) : Reply::json(remote.registration, 201);
     });
     const auto challenge = "Bearer resource_metadata=\"" + remote.url("/resource") + "\"";
-    remote.queue("/mcp", {Reply::status(401).header("www-authenticate", challenge)});
-    const std::string url = route(api::mcp_sign_in_start).at("authorization_url");
-    EXPECT_EQ(net::query_value(net::Url::parse(url)->query().value(), "scope"), "openid profile offline_access");
+    for (int round = 0; round < 2; ++round) {
+        remote.queue("/mcp", {Reply::status(401).header("www-authenticate", challenge)});
+        const std::string url = route(api::mcp_sign_in_start).at("authorization_url");
+        EXPECT_EQ(net::query_value(net::Url::parse(url)->query().value(), "scope"), "openid profile offline_access");
+        EXPECT_EQ(remote.requests("/register").size(), 2U) << "the client of the first sign-in serves again";
+        callback(remote.approve(url));
+    }
 
     // Not every provider tells them.
     execute("DELETE FROM _tavro_mcp_clients");
@@ -342,6 +346,8 @@ TEST_F(McpSignIn, ANewOneKeepsNoSecretOfTheOldAndNeedsNoRefreshToken) {
                 testing::ContainsRegex("connected to 127.0.0.1 until 2[0-9-]* [0-9:]* UTC, and needs a new sign-in"));
     drop_access_token();
     EXPECT_EQ(run_items()["status"], "ok");
+    EXPECT_THAT(ending_sign_ins(*store_reader(store)), testing::IsEmpty()) << "it has just begun";
+    execute("UPDATE _tavro_connector_secrets SET vals=json_set(vals, '$.__access_end_nears', '2020-01-31 09:30')");
     EXPECT_THAT(ending_sign_ins(*store_reader(store)), testing::ElementsAre(HasSubstr("the person signs in to the")));
 
     EXPECT_EQ(route(api::mcp_disconnect)["revoked_at_provider"], true);

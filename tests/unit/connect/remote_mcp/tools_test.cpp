@@ -177,6 +177,26 @@ TEST_F(McpCalls, NoMemberOfAToolAndNoDriftCanFloodAnAgent) {
     }
 }
 
+TEST_F(McpCalls, OnlyACallThatRepeatsSafelyArrivesTwiceWhenTheConnectionCloses) {
+    const std::pair<const char*, std::size_t> cases[] = {
+        {"{}", 1},
+        {R"({"readOnlyHint":true})", 2},
+        {R"({"idempotentHint":true})", 2},
+        {R"({"idempotentHint":false})", 1},
+    };
+    for (const auto& [annotations, arrivals] : cases) {
+        remote.tools = {{{"name", "list_items"}, {"annotations", json(annotations)}}};
+        std::size_t arrived = 0;
+        remote.on("/mcp", [&](const KeptRequest& request) {
+            const bool is_call = member(request.json(), "method") == "tools/call";
+            return is_call && ++arrived == 1 ? Reply::drop() : remote.answer(request);
+        });
+        const auto failure = error_of([&] { answer_to({{"structuredContent", Json::array()}}); });
+        EXPECT_EQ(failure, arrivals == 2 ? "" : "the MCP server could not be reached") << annotations;
+        EXPECT_EQ(arrived, arrivals) << annotations;
+    }
+}
+
 TEST_F(McpCalls, ThePagesOfAToolListShareOneSizeLimit) {
     settings.connectors.mcp_max_bytes = 1000;
     remote.on("/mcp", [](const KeptRequest& request) {

@@ -297,6 +297,9 @@ TEST_F(Schedules, HealthNamesWhatEndsBadlyAtEveryRun) {
     enable();
     tick();
     EXPECT_THAT(problems(), unnamed);
+    execute("UPDATE _tavro_connector_runs SET started=datetime(started, '-2 hours')");
+    EXPECT_THAT(problems(), named) << "nothing has followed";
+    execute("UPDATE _tavro_connector_runs SET started=datetime(started, '+2 hours')");
     tick_when_due();
     EXPECT_THAT(problems(), named);
     EXPECT_THAT(problems(), testing::Not(HasSubstr("(connection a)")));

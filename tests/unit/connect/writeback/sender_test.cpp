@@ -662,7 +662,7 @@ TEST_F(WritebackSender, EntriesOfAPurgedTableFailAndCanBeCancelled) {
     tick();
     EXPECT_THAT(call("outbox_list")["entries"].dump(), HasSubstr("'crm' is detached"));
     EXPECT_EQ(entries(), "failed");
-    EXPECT_EQ(resolve(1, "retry"), "database: no such table: items");
+    EXPECT_EQ(resolve(1, "retry"), "the table 'items' was dropped, and the row of entry 1 with it: cancel the entry");
     EXPECT_EQ(entries(), "failed");
     EXPECT_THAT(resolve(1, "cancel"), HasSubstr("cancelled"));
     EXPECT_TRUE(provider.requests().empty());

@@ -2,10 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "db/limits.h"
 #include "govern/effect.h"
 #include "guard/read.h"
-#include "policy/masks.h"
 #include "support/governed_space.h"
 
 namespace tavro {
@@ -133,32 +131,13 @@ TEST_F(Approvals, TestAgainBeforeTheyChangeAnything) {
     EXPECT_EQ(reads(), R"(["id"])");
 }
 
-// What happens while the probes of an approved version run.
-struct ApprovalsInARace : testing::Test {
-    std::function<void()> meanwhile;
-    std::stop_source server_stop;
-    test::GovernedSpace space{{.install_functions = {}, .script_masks = scripts()}};
-
-    std::shared_ptr<const ScriptMasks> scripts() {
-        ScriptMasks scripts;
-        scripts.install = [this](Store&, db::Connection& db) {
-            db::stop_limited_statements(db, server_stop.get_token());
-            if (const auto once = std::exchange(meanwhile, {})) once();
-        };
-        return std::make_shared<ScriptMasks>(scripts);
-    }
-    std::string decide(const PolicyDecision& decision) {
-        return error_of([&] { policy_decide(Caller::administrator(space, "boss@example.com"), decision); });
-    }
-};
-
 // Whatever an agent proposes, only what the person saw comes into force.
-TEST_F(ApprovalsInARace, NeverActivateATextThatNobodyApproved) {
+TEST_F(Approvals, NeverActivateATextThatNobodyApproved) {
     space.activate("sales", "Sales", kIds);
     space.propose("sales", "Sales", kNames);
     EXPECT_EQ(space.test("sales"), "");
     const auto link = space.ask_activation("sales");
-    meanwhile = [&] {
+    space.meanwhile = [&] {
         space.propose("sales", "Sales", R"({"tables": {"salaries": {"columns": {"amount": "allow"}}}})");
     };
     EXPECT_EQ(decide(link), "the policy changed since its test: test it again");
@@ -177,30 +156,30 @@ TEST_F(Approvals, TellWhatAnAgentClientNoLongerGets) {
     EXPECT_EQ(json_text(effect["tables"][0]["hidden"]), R"(["salary"])");
 }
 
-TEST_F(ApprovalsInARace, OnlyOneOfTwoDecisionsCounts) {
+TEST_F(Approvals, CountOnlyOneOfTwoDecisions) {
     space.propose("sales", "Sales", kIds);
     space.test("sales");
     const auto link = space.ask_activation("sales");
     auto refusal = link;
     refusal.approve = false;
-    meanwhile = [&] { EXPECT_EQ(decide(refusal), ""); };
+    space.meanwhile = [&] { EXPECT_EQ(decide(refusal), ""); };
     EXPECT_EQ(decide(link), kSpent);
     EXPECT_EQ(space.versions("sales"), "1 draft");
 }
 
-TEST_F(ApprovalsInARace, AnInterruptedTrialLeavesTheRequestWaiting) {
+TEST_F(Approvals, WaitOnAfterAnInterruptedTrial) {
     space.execute(
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 5000) "
         "INSERT INTO badges(code) SELECT 'more '||i FROM n");
     space.propose("chat", "chat", R"({"tables": {"salaries": "hide"}})");
     space.test("chat");
     const auto link = space.ask_activation("chat");
-    meanwhile = [&] { server_stop.request_stop(); };
+    space.meanwhile = [&] { space.server_stop.request_stop(); };
     EXPECT_THAT(decide(link), HasSubstr("The request still waits"));
     EXPECT_EQ(space.versions("chat"), "1 pending");
-    server_stop = {};
+    space.server_stop = {};
     space.store.retire_readers();
-    meanwhile = [&] { space.execute("DROP TABLE people"); };
+    space.meanwhile = [&] { space.execute("DROP TABLE people"); };
     EXPECT_EQ(decide(link), "") << "a table that goes during its trial is no leak";
 }
 

@@ -9,7 +9,6 @@
 #include "guard/agent_write.h"
 #include "guard/read.h"
 #include "policy/history.h"
-#include "policy/masks.h"
 #include "support/governed_space.h"
 
 namespace tavro {
@@ -25,7 +24,7 @@ constexpr auto kBadges = R"({"tables": {"badges": {"columns": {"code": "allow"}}
 // A workspace with two policies that an earlier build has approved, and what a server makes of it that opens it.
 struct FirstChecksOfAnUpgrade : testing::Test {
     test::GovernedSpace earlier;
-    std::function<void()> meanwhile;  // done once, while a policy is tried
+    test::PolicyTrials trials;
     std::stop_source server_stop;
     bool stops_early = false;  // the server, as soon as the first table is proved
     std::optional<Store> opened;
@@ -43,20 +42,14 @@ struct FirstChecksOfAnUpgrade : testing::Test {
     }
 
     Store& open() {
-        ScriptMasks scripts;
-        scripts.install = [this](Store&, db::Connection&) {
-            if (const auto other = std::exchange(meanwhile, {})) other();
-        };
-        const auto masks = std::make_shared<const ScriptMasks>(scripts);
-        const auto before_write = [this](Store&, db::Connection&) {
+        auto hooks = trials.hooks();
+        hooks.install_functions = [this](Store&, db::Connection&) {
             if (stops_early && passed() != "") server_stop.request_stop();
         };
+        hooks.after_schema_change = recheck_active_policies;
+        hooks.at_opening = [masks = hooks.script_masks](db::Connection& db) { owe_first_checks(db, *masks); };
         opened.reset();
-        return opened.emplace(earlier.folder.path(), "default", test::kMasterKey,
-                              StoreHooks{.install_functions = before_write,
-                                         .script_masks = masks,
-                                         .after_schema_change = recheck_active_policies,
-                                         .at_opening = [masks](db::Connection& db) { owe_first_checks(db, *masks); }});
+        return opened.emplace(earlier.folder.path(), "default", test::kMasterKey, std::move(hooks));
     }
     // Until nothing is owed, or the server stops.
     void check() {
@@ -115,7 +108,7 @@ TEST_F(FirstChecksOfAnUpgrade, GoOnWhereAServerWasStopped) {
 
 TEST_F(FirstChecksOfAnUpgrade, AChangeOfTheTablesNeitherWaitsNorGoesUnchecked) {
     open();
-    meanwhile = [&] {
+    trials.meanwhile = [&] {
         with_writer(*opened, "system", [](db::Connection& db) { db.batch("ALTER TABLE people ADD COLUMN bonus"); });
         EXPECT_EQ(owed(), "sales support");
     };
@@ -133,7 +126,7 @@ TEST_F(FirstChecksOfAnUpgrade, CloseATableThatChangesAfterItsTrialOrWithinIt) {
     };
     stops_early = true;
     open();
-    meanwhile = [&] { change("ALTER TABLE orders ADD COLUMN within"); };
+    trials.meanwhile = [&] { change("ALTER TABLE orders ADD COLUMN within"); };
     check();
     EXPECT_EQ(passed(), "people");
     EXPECT_THAT(read("SELECT * FROM orders"), HasSubstr("being checked"));

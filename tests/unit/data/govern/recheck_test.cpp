@@ -2,9 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "db/limits.h"
 #include "guard/read.h"
-#include "policy/masks.h"
 #include "store/layout.h"
 #include "store/schema.h"
 #include "support/governed_space.h"
@@ -15,20 +13,7 @@ namespace {
 using testing::HasSubstr;
 
 struct Recheck : testing::Test {
-    bool scripts_fail = false;
-    std::function<void()> meanwhile;  // done once, while policies are tried
-    std::stop_source server_stop;
-    test::GovernedSpace space{{.install_functions = {}, .script_masks = scripts()}};
-
-    std::shared_ptr<const ScriptMasks> scripts() {
-        ScriptMasks scripts;
-        scripts.install = [this](Store&, db::Connection& db) {
-            db::stop_limited_statements(db, server_stop.get_token());
-            if (scripts_fail) throw Error("no scripts today");
-            if (const auto other = std::exchange(meanwhile, {})) other();
-        };
-        return std::make_shared<ScriptMasks>(scripts);
-    }
+    test::GovernedSpace space;
 
     // After a change of the schema, as the tools do it.
     void change(const char* sql) {
@@ -143,10 +128,9 @@ TEST_F(RecheckOfKeys, ClosesAPolicyThatLeaksUntilItsProbesPassAgain) {
     EXPECT_EQ(policy()["broken_reason"], "leak probe failed after a schema change");
     EXPECT_THAT(badges(), HasSubstr("not available"));
     // Probes that cannot run prove nothing, even for the tables of the approval.
-    scripts_fail = true;
+    space.meanwhile = [] { throw Error("no scripts today"); };
     change("DROP TABLE keys; CREATE TABLE keys(k); INSERT INTO keys VALUES(7)");
     EXPECT_EQ(policy()["broken"], true);
-    scripts_fail = false;
     recheck_active_policies(space);
     EXPECT_EQ(policy()["broken"], false);
     EXPECT_EQ(badges(), "");
@@ -173,9 +157,9 @@ TEST_F(Recheck, APolicyThatIsRetiredMeanwhileLeavesNoTasks) {
     space.activate("chat", "chat", R"({"tables": {"salaries": "hide"}})");
     space.activate("sales", "Sales", R"({"tables": {"people": {"columns": {"id": "allow"}}}})");
     const auto retirement = space.ask_retirement("sales");
-    meanwhile = [&] { policy_decide(Caller::administrator(space), retirement); };
+    space.meanwhile = [&] { policy_decide(Caller::administrator(space), retirement); };
     change("ALTER TABLE people ADD COLUMN bonus INTEGER");
-    EXPECT_FALSE(meanwhile);
+    EXPECT_FALSE(space.meanwhile);
     EXPECT_THAT(tasks(), testing::IsEmpty());
 }
 
@@ -185,7 +169,7 @@ TEST_F(Recheck, AProbeThatTheServersStopEndsClosesNoPolicy) {
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 5000) "
         "INSERT INTO badges(code) SELECT 'more '||i FROM n");
     space.activate("sales", "Sales", R"({"tables": {"badges": {"columns": {"code": "allow"}}}})");
-    server_stop.request_stop();
+    space.server_stop.request_stop();
     change("ALTER TABLE badges ADD COLUMN more");
     EXPECT_EQ(policy()["broken"], false);
 }

@@ -63,6 +63,28 @@ TEST(Connection, AnExceptionInAFunctionIsTheStatementsError) {
     }
 }
 
+// SQLite itself ends the transaction only for a broken constraint (third_party/patches).
+TEST(Connection, EveryErrorOfAStatementWithOrRollbackEndsItsTransaction) {
+    auto db = Connection::writer(":memory:");
+    db.define("refuse", 1, Purity::changing, [](Call& call) {
+        if (call.integer(0) > 1) throw tavro::Error("refused");
+        call.result(call.integer(0));
+    });
+    db.batch(
+        "CREATE TABLE t(a CHECK(a < 9)); CREATE TABLE log(a);"
+        "CREATE TRIGGER log_insert AFTER INSERT ON t BEGIN INSERT INTO log VALUES(refuse(NEW.a)); END;"
+        "CREATE TRIGGER log_update AFTER UPDATE ON t BEGIN INSERT INTO log VALUES(refuse(NEW.a)); END;");
+    for (const auto* failing : {"INSERT OR ROLLBACK INTO t VALUES(2)", "UPDATE OR ROLLBACK t SET a=2",
+                                "INSERT OR ROLLBACK INTO t VALUES(9)"}) {
+        const Transaction transaction(db);
+        db.run("INSERT OR ROLLBACK INTO t VALUES(1)");
+        EXPECT_EQ(db.count("SELECT count(*) FROM log"), 1);
+        EXPECT_THROW(db.run(failing), Error);
+        EXPECT_FALSE(db.in_transaction()) << failing;
+        EXPECT_EQ(db.count("SELECT (SELECT count(*) FROM t) + (SELECT count(*) FROM log)"), 0) << failing;
+    }
+}
+
 // The first note on either side of the OR is not the one that counts.
 TEST(Connection, AnExistsWithAnOrLooksAtEveryRow) {
     auto db = Connection::writer(":memory:");

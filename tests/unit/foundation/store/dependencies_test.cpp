@@ -97,7 +97,7 @@ TEST_F(Dependencies, WhatNeedsAPurgedTableSaysSo) {
     for (const auto& source : missing_sources(*db)) missing.push_back(source.definition);
     EXPECT_THAT(names(missing), ElementsAre("view:deals", "check:people"));
     // Nothing is said about the table that shares its name with a check.
-    const auto objects = missing_source_objects(*db);
+    const auto objects = missing_source_objects(space.store);
     ASSERT_EQ(objects.size(), 2u);
     EXPECT_EQ(
         objects.at("_tavro_mv_deals"),

@@ -14,6 +14,7 @@
 
 #include "base/crypto.h"
 #include "store/layout.h"
+#include "store/look_up.h"
 #include "store/schema.h"
 #include "support/full_disk.h"
 #include "support/space.h"
@@ -293,6 +294,30 @@ TEST(Store, LentReadersSeeEverySchemaAndKeepNothing) {
         db->set_progress(1, [] { return true; });
     }
     EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM t"), 0);
+    // Also those that the holder of the writer has only just committed.
+    WriterLock writer(space.store, "ana");
+    for (int columns = 3; columns < 5; ++columns) {
+        writer.db().run(fmt::format("ALTER TABLE t ADD COLUMN c{}", columns));
+        EXPECT_EQ(store_reader(space.store)->prepare("SELECT * FROM t").columns(), columns);
+    }
+}
+
+TEST(Store, ALookUpSeesEveryChangeAndHoldsUpNobody) {
+    Space space;
+    const auto answer = [&] {
+        LookUp look_up(space.store, "SELECT sum(a) FROM t WHERE a > ?", 1);
+        EXPECT_TRUE((*look_up).step());
+        return (*look_up).integer(0);
+    };
+    with_writer(space.store, "ana", [](db::Connection& db) { db.batch("CREATE TABLE t(a); INSERT INTO t VALUES(2)"); });
+    EXPECT_EQ(answer(), 2);
+    with_writer(space.store, "ana", [](db::Connection& db) { db.run("INSERT INTO t VALUES(3)"); });
+    EXPECT_EQ(answer(), 5);
+    with_writer(space.store, "ana",
+                [](db::Connection& db) { db.batch("DROP TABLE t; CREATE TABLE t(b, a); INSERT INTO t VALUES(1, 7)"); });
+    EXPECT_EQ(answer(), 7);
+    // The journal is only folded while nobody reads.
+    EXPECT_EQ(WriterLock(space.store, "ana").db().count("PRAGMA wal_checkpoint(TRUNCATE)"), 0);
 }
 
 TEST(Store, AuditCutsTheSummaryAndNeverFails) {

@@ -257,14 +257,18 @@ TEST_F(ClientTest, ASinkSeesTheHeadFirstAndMayStop) {
 }
 
 TEST_F(ClientTest, OnlyAReadArrivesTwiceWhenAKeptConnectionCloses) {
-    for (const std::string method : {"GET", "HEAD", "POST", "PUT", "PATCH", "DELETE"}) {
+    const std::pair<std::string, bool> cases[] = {{"GET", false},   {"HEAD", false},   {"POST", false}, {"PUT", false},
+                                                  {"PATCH", false}, {"DELETE", false}, {"POST", true}};
+    for (const auto& [method, repeats_safely] : cases) {
         answer(Reply::text("this connection is kept"), {.method = "POST"});
         peer.forget_requests();
         peer.queue({Reply::drop()});
-        const ClientRequest request{.method = method, .url = peer.url()};
-        if (method == "GET" || method == "HEAD") {
+        const ClientRequest request{
+            .method = method, .url = peer.url(), .body = "the body", .repeats_safely = repeats_safely};
+        if (method == "GET" || method == "HEAD" || repeats_safely) {
             EXPECT_EQ(client.send(request).status, 200);
-            EXPECT_EQ(peer.requests().size(), 2u) << method;
+            ASSERT_EQ(peer.requests().size(), 2u) << method;
+            EXPECT_EQ(peer.requests()[1].body, peer.requests()[0].body);
         } else {
             EXPECT_EQ(failure(Reply::text("an answer to the second one"), request).kind(), Failure::Unreachable);
             EXPECT_EQ(peer.requests().size(), 1u) << method;

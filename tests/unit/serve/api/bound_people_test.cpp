@@ -87,6 +87,24 @@ INSTANTIATE_TEST_SUITE_P(, BoundPeople, testing::Values(Bound::by_hidden_entries
                              return info.param == Bound::by_team_policy ? "ByATeamPolicy" : "ByHiddenEntries";
                          });
 
+struct PeopleWhoSeeAPart : WritebackSpace {
+    Routes routes{state};
+};
+
+TEST_F(PeopleWhoSeeAPart, SettleInTheConsoleWhatItShowsThem) {
+    start();
+    sql("UPDATE items SET name='Zoe' WHERE id='a'");
+    const auto shown = [&](const char* hidden) {
+        become(kBob, {"schema", "destructive", "push"}, {hidden});
+        return members(json(routes.send(kBob, "GET", "/admin/writeback").body), {"outbox"});
+    };
+    EXPECT_EQ(shown("items.size"), "[[]]");
+    EXPECT_THAT(routes.send(kBob, "POST", "/admin/outbox/1/cancel").body, HasSubstr("something is kept from you"));
+    EXPECT_EQ(entries(), "queued");
+    EXPECT_THAT(shown("notes"), HasSubstr("Zoe"));
+    EXPECT_EQ(routes.send(kBob, "POST", "/admin/outbox/1/cancel").status, 200);
+}
+
 // Of two people who manage a workspace in which nothing is kept from them, one may send changes to providers.
 struct UnboundPeople : WritebackSpace {
     Routes routes{state};

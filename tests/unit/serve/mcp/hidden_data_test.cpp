@@ -57,7 +57,11 @@ struct HiddenData : testing::Test, test::Server {
                  {"question_record", R"({"name":"pay"})"},
                  {"check_define", R"({"name":"zeta_filled","table":"zeta_vault","sql":"SELECT * FROM zeta_vault"})"},
                  {"check_run", "{}"},
-                 {"import_recipe_save", R"({"name":"monthly","table":"zeta_vault","key_columns":["id"]})"},
+                 {"import_recipe_save", R"({"name":"zeta_monthly","table":"zeta_vault","key_columns":["id"]})"},
+                 {"table_define",
+                  R"({"name":"books","primary_key":["id"],"columns":[{"name":"id"},{"name":"zeta_price"}]})"},
+                 {"import_recipe_save",
+                  R"({"name":"stock","table":"books","key_columns":["id"],"columns":{"p":"zeta_price"}})"},
                  {"table_drop", R"({"table":"zeta_old"})"},
                  {"extension_meaning_define", R"({"table":"zeta_vault","text_column":"zeta_note"})"},
                  {"extension_meaning_define",
@@ -86,7 +90,13 @@ INSERT INTO _tavro_builder(id,state,mode,connector,name,domain,docs_url,created_
     SELECT *,'create','crm','Crm','crm.localhost','','ana@example.com' FROM (VALUES
         ('building','{"phase":"build","current":"leads"}'), ('showing','{"phase":"site_build"}'),
         ('checking','{"phase":"verify","entity_status":{"leads":{"state":"done","stream":"leads"}}}'));
-INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');)sql");
+INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com'),('zeta_team','zeta_man@example.com');
+INSERT INTO _tavro_teams(name) VALUES('zeta_team');
+INSERT INTO _tavro_people(email,rights) VALUES('zeta_man@example.com','["read"]');
+INSERT INTO _tavro_policies(name,kind,principal,latest_version,active_version) VALUES('zeta_p','team','zeta_team',1,1);
+INSERT INTO _tavro_policy_versions(name,version,text,spec,status) VALUES('zeta_p',1,'zeta','{"tables":{
+    "people":{"columns":{"id":"allow"}},"books":{"columns":{"id":"allow"}},"memos":{"columns":{"id":"allow"}}}}',
+    'active');)sql");
             db.run(R"sql(UPDATE _tavro_connectors SET spec=json_set(spec, '$.base_url', ?,
                 '$.auth_check', json('{"path":"/me","account_path":"zeta_owner"}')))sql",
                    provider.url());
@@ -117,8 +127,8 @@ INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com');)s
         boss("connector_define", {{"name", "desk"},
                                   {"spec",
                                    {{"base_url", provider.url()},
-                                    {"streams", {stream("tickets", "tickets"), stream("deals", "zeta_deals")}}}}});
-        for (const auto* name : {"tickets", "deals"}) {
+                                    {"streams", {stream("tickets", "tickets"), stream("zeta_ds", "zeta_deals")}}}}});
+        for (const auto* name : {"tickets", "zeta_ds"}) {
             for (const bool dry_run : {true, false})
                 boss("connector_run", {{"connector", "desk"}, {"stream", name}, {"dry_run", dry_run}});
             boss("connector_write_request_enable", {{"connector", "desk"}, {"stream", name}});
@@ -214,11 +224,13 @@ const std::vector<Call> kCalls = {
     {"file_upload_request", R"({"name":"more.csv"})"},
     {"file_profile", R"({"file":"memos.csv"})"},
     {"import_list"},
-    {"import_recipe_get", R"({"name":"monthly"})"},
+    {"import_recipe_get", R"({"name":"zeta_monthly"})"},
+    {"import_recipe_get", R"({"name":"stock"})"},
     {"import_recipe_save", R"({"name":"mine","table":"memos","key_columns":["id"]})"},
     {"import_recipe_save", R"({"name":"theirs","table":"zeta_leads","key_columns":["id"]})"},
     {"import_run", R"({"file":"memos.csv","table":"people","key_columns":["id"]})"},
-    {"import_run", R"({"file":"memos.csv","recipe":"monthly"})"},
+    {"import_run", R"({"file":"memos.csv","recipe":"zeta_monthly"})"},
+    {"import_run", R"({"file":"memos.csv","recipe":"stock"})"},
     {"table_upsert", R"({"table":"people","key_columns":["id"],"rows":[{"id":2,"team":"north"}]})"},
     {"table_upsert", R"({"table":"people","key_columns":["nothing"],"rows":[{"id":9}]})"},
     {"table_upsert", R"({"table":"zeta_vault","key_columns":["id"],"rows":[{"id":9}]})"},
@@ -276,6 +288,26 @@ const std::vector<Call> kCalls = {
     {"outbox_retry", R"({"outbox_id":4})"},
     {"outbox_cancel", R"({"outbox_id":5})"},
     {"outbox_cancel", R"({"outbox_id":6})"},
+    {"table_upsert", R"({"table":"books","key_columns":["id"],"rows":[{"id":9}]})"},
+    {"table_describe", R"({"table":"books"})"},
+    {"sql_execute", R"({"sql":"INSERT INTO books(id) VALUES(1) "})"},
+    {"table_define", R"({"name":"books","columns":[{"name":"extra"}]})"},
+    {"table_seal", R"({"table":"books"})"},
+    {"import_recipe_save", R"({"name":"mine2","table":"books","key_columns":["id"]})"},
+    {"import_recipe_save", R"({"name":"stock","table":"memos","key_columns":["id"]})"},
+    {"import_recipe_save", R"({"name":"mine3","table":"tickets","key_columns":["id"]})"},
+    {"import_recipe_save", R"({"name":"zeta_monthly","table":"memos","key_columns":["id"]})"},
+    {"import_run", R"({"file":"memos.csv","table":"books","key_columns":["id"],"dry_run":false})"},
+    {"connector_stream_set", R"({"connector":"desk","stream":{"name":"t","code":"x","target_table":"books",
+        "key_columns":["id"],"mapping":{"id":"id"}}})"},
+    {"connector_stream_remove", R"({"connector":"desk","stream":"tickets"})"},
+    {"connector_detach", R"({"connector":"desk"})"},
+    {"connector_run", R"({"connector":"desk"})"},
+    {"view_define", R"({"name":"zeta_kept","sql":"SELECT 1 AS x"})"},
+    {"question_define", R"({"name":"pay","sql":"SELECT 1 AS value"})"},
+    {"check_define", R"({"name":"zeta_filled","sql":"SELECT 1 AS x"})"},
+    {"table_drop", R"({"table":"books"})"},
+    {"table_drop", R"({"table":"tickets"})"},
     {"policy_propose", R"({"name":"p"})"},
     {"policy_test", R"({"name":"team"})"},
     {"policy_request_activation", R"({"name":"team"})"},
@@ -310,10 +342,11 @@ void HiddenData::expect_silence(const Texts& known, const Texts& secrets) {
 }
 
 TEST_F(HiddenData, IsNotToldToAPersonWithHiddenTablesAndColumns) {
-    const Texts hidden = {"zeta_vault",      "zeta_leads",   "zeta_old",   "zeta_gone",
-                          "people.zeta_pay", "people.email", "zeta_deals", "tickets.zeta_pay"};
+    const Texts hidden = {"zeta_vault",   "zeta_leads", "zeta_old",         "zeta_gone",       "people.zeta_pay",
+                          "people.email", "zeta_deals", "tickets.zeta_pay", "books.zeta_price"};
     person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive", "push"}, hidden);
-    expect_silence({"zeta_deals", "zeta_vault", "zeta_leads", "zeta_old", "zeta_gone", "people.zeta_pay", "zeta_pay"},
+    expect_silence({"zeta_deals", "zeta_vault", "zeta_leads", "zeta_old", "zeta_gone", "people.zeta_pay", "zeta_pay",
+                    "books.zeta_price"},
                    {"zeta", "omicron", "777", "778"});
 }
 
@@ -508,8 +541,8 @@ TEST_F(CuriousPerson, CannotTouchWhatTheyDoNotSee) {
     EXPECT_THAT(ana("question_drop", R"({"name":"zeta_total"})"), StartsWith("question 'zeta_total' unknown"));
     EXPECT_EQ(ana("check_define", R"({"name":"zeta_filled","sql":"SELECT 1"})"),
               "'zeta_filled' exists and is not in your rights: choose another name");
-    EXPECT_EQ(ana("import_recipe_save", R"({"name":"monthly","table":"memos"})"),
-              "'monthly' exists and is not in your rights: choose another name");
+    EXPECT_EQ(ana("import_recipe_save", R"({"name":"zeta_monthly","table":"memos"})"),
+              "'zeta_monthly' exists and is not in your rights: choose another name");
     EXPECT_THAT(ana("view_refresh", R"({"name":"zeta_kept"})"), StartsWith("'zeta_kept' is not a persisted view"));
 }
 

@@ -112,10 +112,12 @@ export class Outbox {
     #stuck = new Region();
     #others = new Region();
     #entries;
+    #emptyText;
     #looks = 0;
 
-    constructor(space, entries) {
+    constructor(space, entries, emptyText) {
         this.#space = space;
+        this.#emptyText = emptyText;
         this.#show(entries);
     }
 
@@ -215,6 +217,6 @@ export class Outbox {
             { title: "Actions", kind: "actions", cell: (entry) => this.#buttons(entry) },
         ];
         const others = this.#entries.filter((entry) => !isStuck(entry));
-        return tableCard("Outbox", columns, others, "Nothing sent yet.");
+        return tableCard("Outbox", columns, others, this.#emptyText);
     }
 }

@@ -98,6 +98,15 @@ function noStreamCard(space) {
                 "connector_write_request_enable to show me the dry run. I will enable it myself.", "primary")));
 }
 
+// Whoever is kept from something is shown the streams that they see whole, and cannot tell from an empty page that
+// nothing waits.
+function streamParts(space, streams, showsEverything) {
+    const cards = streams.length > 0 ? streamCards(space, streams) : showsEverything && noStreamCard(space);
+    const limit = "Streams of which something is kept from you are left out, and so are their changes: somebody who " +
+        "sees all of them decides.";
+    return [!showsEverything && note(limit), cards];
+}
+
 export const writebackTab = {
     key: "writeback",
     title: "Write-back",
@@ -107,8 +116,8 @@ export const writebackTab = {
         "push.",
     drawnWhenShown: true,
     async draw(space) {
-        const { streams, outbox: entries } = await space.api.get("/writeback");
-        const outbox = new Outbox(space, entries);
-        return [outbox.stuck, streams.length > 0 ? streamCards(space, streams) : noStreamCard(space), outbox.others];
+        const { streams, outbox: entries, shows_everything: showsEverything } = await space.api.get("/writeback");
+        const outbox = new Outbox(space, entries, showsEverything ? "Nothing sent yet." : "Nothing to show you.");
+        return [outbox.stuck, streamParts(space, streams, showsEverything), outbox.others];
     },
 };

@@ -1,7 +1,6 @@
 #include "base/json.h"
 
 #include <algorithm>
-#include <bit>
 #include <boost/json/basic_parser_impl.hpp>
 #include <boost/json/src.hpp>
 #include <charconv>
@@ -81,7 +80,11 @@ bool have_different_names(const CompactVector<JsonMember>& members) {
 struct Json::ManyMembers {
     static constexpr std::size_t kFew = 32;
 
-    explicit ManyMembers(CompactVector<JsonMember> members) : list(std::move(members)) { rebuild_table(); }
+    // Takes the members over only once there is memory for the table.
+    explicit ManyMembers(CompactVector<JsonMember>&& members) {
+        list = std::move(members);
+        fill_table();
+    }
 
     // The end of the list when there is none.
     std::size_t find(std::string_view name) const {
@@ -91,17 +94,20 @@ struct Json::ManyMembers {
 
     // Adds a missing member.
     Json& add(std::string_view name) {
-        list.emplace_back(std::string(name), nullptr);
-        if (places_.size() < 2 * list.size())
-            rebuild_table();
-        else
-            places_[slot_of(name)] = static_cast<std::uint32_t>(list.size() - 1);
-        return list.back().value();
+        if (places_.size() < 2 * (list.size() + 1)) {
+            places_.resize(4 * places_.size());
+            fill_table();
+        }
+        // The name may be the text of a member, which is about to move.
+        auto& place = places_[slot_of(name)];
+        auto& added = list.emplace_back(std::string(name), nullptr);
+        place = static_cast<std::uint32_t>(list.size() - 1);
+        return added.value();
     }
 
     void erase(const JsonMember* member) {
         list.erase(member, member + 1);
-        rebuild_table();
+        fill_table();
     }
 
     CompactVector<JsonMember> list;
@@ -117,12 +123,13 @@ struct Json::ManyMembers {
         return slot;
     }
 
-    void rebuild_table() {
-        places_.assign(std::bit_ceil(4 * list.size() + 1), kFree);
+    void fill_table() {
+        std::ranges::fill(places_, kFree);
         for (std::size_t i = 0; i < list.size(); ++i) places_[slot_of(list[i].key())] = static_cast<std::uint32_t>(i);
     }
 
-    std::vector<std::uint32_t> places_;  // its size is a power of two
+    // Its size is a power of two, and never less than twice the number of members.
+    std::vector<std::uint32_t> places_ = std::vector<std::uint32_t>(8 * kFew);
 };
 
 Json::Json(std::string_view characters, Kind few, Kind many) : Json(few) {

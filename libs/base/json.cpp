@@ -106,8 +106,16 @@ struct Json::ManyMembers {
     }
 
     void erase(const JsonMember* member) {
+        const auto place = static_cast<std::uint32_t>(member - list.begin());
+        auto slot = slot_of(member->key());
         list.erase(member, member + 1);
-        fill_table();
+        for (auto& other : places_) other -= other > place && other != kFree;
+        places_[slot] = kFree;
+        // A name that found its own slot taken stands in one of the next, up to the first that is free.
+        for (slot = next(slot); places_[slot] != kFree; slot = next(slot)) {
+            const auto moved = std::exchange(places_[slot], kFree);
+            places_[slot_of(list[moved].key())] = moved;
+        }
     }
 
     CompactVector<JsonMember> list;
@@ -117,11 +125,11 @@ struct Json::ManyMembers {
 
     // Where the name's place is written, or will be.
     std::size_t slot_of(std::string_view name) const {
-        const auto last = places_.size() - 1;
-        auto slot = hash_of(name) & last;
-        while (places_[slot] != kFree && list[places_[slot]].key() != name) slot = (slot + 1) & last;
+        auto slot = hash_of(name) & (places_.size() - 1);
+        while (places_[slot] != kFree && list[places_[slot]].key() != name) slot = next(slot);
         return slot;
     }
+    std::size_t next(std::size_t slot) const { return (slot + 1) & (places_.size() - 1); }
 
     void fill_table() {
         std::ranges::fill(places_, kFree);

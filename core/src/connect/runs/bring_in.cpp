@@ -136,7 +136,7 @@ void delete_rows_of_earlier_key(Store& store, const StreamSpec& stream, std::int
 struct Brought {
     Json answer;
     bool was_read = false;    // at least in part
-    bool key_failed = false;  // two different records have the same one
+    bool key_failed = false;  // two different records have the same one, or a record has none
 };
 
 // `fields`, if given, learns from all that the real run reads.
@@ -166,10 +166,12 @@ Brought run_twice(const RunServices& services, Store& store, const StreamSpec& s
     answer["key"] = join(stream.key_columns, ", ");
     auto notes = missing_records(real);
     if (!real.tally.unmapped.empty()) notes.push_back(unmapped_sentence(real));
+    if (stream.mapping.size() >= kMostToolColumns)
+        notes.push_back("the table holds no more columns: `_raw` alone has the records' further fields");
     if (source.left_out) notes.push_back(*source.left_out);
     if (!notes.empty()) answer["note"] = join(notes, ". ");
     const bool was_read = real.status == RunStatus::ok || real.status == RunStatus::partial;
-    return {std::move(answer), was_read, real.same_key > 0};
+    return {std::move(answer), was_read, real.same_key > 0 || real.tally.key_missing > 0};
 }
 
 }  // namespace

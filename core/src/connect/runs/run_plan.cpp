@@ -7,6 +7,7 @@
 #include "connections/schedules.h"
 #include "connectors/code_authors.h"
 #include "runs/run_limits.h"
+#include "runs/tool_fields.h"
 #include "seal/seal_guard.h"
 #include "store/registry.h"
 
@@ -79,7 +80,8 @@ RunPlan checked_plan(const Store& store, db::Connection& db, const RunRequest& r
     plan.sealed = check_table(db, plan.stream);
     if (!request.dry_run) check_dry_run(db, plan.snapshot.connector, key.stream);
     plan.mapping = record_mapping(store, db, plan.stream);
-    if (wants_every_field(plan)) plan.mapping.mapped_members = members_in(*plan.stream.paths);
+    if (wants_every_field(plan) && plan.stream.mapping.size() < kMostToolColumns)
+        plan.mapping.mapped_members = members_in(*plan.stream.paths);
     plan.call_budget = call_budget(plan.stream, request);
     return plan;
 }

@@ -249,6 +249,50 @@ TEST_F(McpBringIn, EveryFieldHasItsColumnWhereverItFirstAppears) {
     EXPECT_THAT(problems(), testing::Not(HasSubstr("no column yet")));
 }
 
+TEST_F(McpBringIn, TheKeyIsAFieldThatEveryRecordHas) {
+    records = Json::array();
+    for (int i = 0; i < 20; ++i)
+        records.push_back({{"id", i < 15 ? Json(i) : Json()}, {"uuid", fmt::format("u{}", i)}});
+    describe("list_items", {{"offset", 0}, {"limit", kPage}});
+    remote.tool_result = [&](const Json& arguments) {
+        return structured({{"items", slice(records, arguments.value("offset", 0), kPage)}});
+    };
+    EXPECT_EQ(members(bring_in(), {"status", "rows_written", "key"}), R"(["ok",20,"uuid"])");
+    EXPECT_EQ(rows("SELECT count(*), count(_deleted_at) FROM mcp_s127_0_0_1_list_items"), "20,0");
+}
+
+TEST_F(McpBringIn, WhatHasNoRoomForAColumnStaysInTheWholeRecord) {
+    records = Json::array();
+    for (int i = 0; i < 20; ++i) {
+        records.push_back({{"id", i}, {"", "no name"}});
+        for (int field = 0; field < 40; ++field) records[i][fmt::format("f{}_{}", i, field)] = field;
+    }
+    describe("list_items", {{"offset", 0}, {"limit", kPage}});
+    remote.tool_result = [&](const Json& arguments) {
+        return structured({{"items", slice(records, arguments.value("offset", 0), kPage)}});
+    };
+    const Json brought = bring_in();
+    EXPECT_EQ(members(brought, {"status", "rows_written", "note"}),
+              R"(["ok",20,"the table holds no more columns: `_raw` alone has the records' further fields"])");
+    EXPECT_EQ(rows("SELECT f1_39, _raw ->> '$.f19_39' FROM mcp_s127_0_0_1_list_items WHERE id IN (1, 19)"),
+              "39,null null,39");
+    EXPECT_FALSE(run_items().contains("unmapped_fields"));
+}
+
+TEST_F(McpBringIn, HealthForgetsTheFieldsOfAStreamThatIsGone) {
+    remote.tools.push_back({{"name", "list_others"}});
+    remote.serve_structured({{"items", records}});
+    bring_in({{"tool", "list_others"}});
+    bring_in();
+    records[0]["colour"] = "red";
+    remote.serve_structured({{"items", records}});
+    run_items();
+    const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
+    EXPECT_THAT(problems(), HasSubstr("no column yet: colour"));
+    call("connector_stream_remove", {{"connector", kConnector}, {"stream", "list_items"}});
+    EXPECT_THAT(problems(), testing::Not(HasSubstr("no column yet")));
+}
+
 TEST_F(McpBringIn, ToolsAndServersOfOneHostComeInAtOnce) {
     remote.tools = json(R"([{"name":"list_a"},{"name":"list_b"},{"name":"list_c"}])");
     remote.serve_structured({{"items", records}});

@@ -209,6 +209,9 @@ std::vector<std::string> missing_records(const RunResult& result) {
     if (const auto count = result.tally.key_missing; count > 0)
         sentences.push_back(
             fmt::format("{} record(s) have no key ({}) and got no row", count, join(result.key_columns, ", ")));
+    if (const auto& refusal = result.tally.refusal)
+        sentences.push_back(fmt::format("the table refused {} record(s): {}",
+                                        result.tally.rejected - result.tally.key_missing, *refusal));
     return sentences;
 }
 

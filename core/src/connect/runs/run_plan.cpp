@@ -63,12 +63,12 @@ unsigned call_budget(const StreamSpec& stream, const RunRequest& request) {
     return std::clamp<std::int64_t>(asked, 1, request.dry_run ? kTrialCalls : kMostCalls);
 }
 
-// A remote tool may give its records further fields at any time. An agent chooses which ones its stream takes, unless
-// that keeps whole records. The window takes all.
+// A remote tool may give its records further fields at any time. An agent chooses which ones the stream takes whose
+// code it wrote, unless that keeps whole records. The window takes all.
 bool wants_every_field(const RunPlan& plan) {
     const Author window{std::string(kLocalOwner), ""};
     return is_mcp_connector(plan.snapshot.spec()) &&
-           (plan.stream.raw || std::ranges::all_of(plan.authors, [&](const auto& author) { return author == window; }));
+           (plan.stream.raw || std::ranges::find(plan.authors, window) != plan.authors.end());
 }
 
 RunPlan checked_plan(const Store& store, db::Connection& db, const RunRequest& request) {

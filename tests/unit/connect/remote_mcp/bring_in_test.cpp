@@ -3,6 +3,7 @@
 #include <future>
 
 #include "base/text.h"
+#include "connections/schedules.h"
 #include "remote_space.h"
 #include "runs/tool_stream.h"
 #include "support/governed_space.h"
@@ -277,6 +278,22 @@ TEST_F(McpBringIn, WhatHasNoRoomForAColumnStaysInTheWholeRecord) {
     EXPECT_EQ(rows("SELECT f1_39, _raw ->> '$.f19_39' FROM mcp_s127_0_0_1_list_items WHERE id IN (1, 19)"),
               "39,null null,39");
     EXPECT_FALSE(run_items().contains("unmapped_fields"));
+}
+
+TEST_F(McpBringIn, AgainKeepsTheScheduleAndTellsThatItIsPaused) {
+    remote.serve_structured({{"items", records}});
+    bring_in();
+    Json stream = call("connector_get", {{"name", kConnector}})["spec"]["streams"][0];
+    stream.update({{"schedule", {{"every_minutes", 60}}}, {"incremental", {{"cursor_field", "id"}}}});
+    call("connector_stream_set", {{"connector", kConnector}, {"stream", stream}});
+    call("connector_run", {{"connector", kConnector}, {"stream", "list_items"}});
+    schedule_set(Caller::administrator(store), {kConnector, "list_items", true, nullptr});
+    EXPECT_THAT(bare_text(bring_in()["note"]), HasSubstr("paused the schedule of list_items"));
+    EXPECT_EQ(members(call("connector_schedule_status")["schedules"][0], {"stream", "enabled", "every_minutes"}),
+              R"(["list_items",false,60])");
+    records.erase(0);
+    remote.serve_structured({{"items", records}});
+    EXPECT_EQ(active(bring_in()), "2b 3c 4d 5e 6f 7g") << "the generated code reads everything, whatever was before";
 }
 
 TEST_F(McpBringIn, HealthForgetsTheFieldsOfAStreamThatIsGone) {

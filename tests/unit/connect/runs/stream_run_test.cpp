@@ -188,6 +188,15 @@ TEST_F(StreamRuns, RejectionsAreCountedWhileTheOtherRowsAreWritten) {
     EXPECT_EQ(rows("SELECT count(*) FROM items UNION ALL SELECT count(*) FROM _tavro_watermarks"), "2490 0");
 }
 
+TEST_F(StreamRuns, SayWhichLimitEndedThem) {
+    prepare(kPages, R"({"max_pages":2})");
+    serve(R"([[{"id":1}],[{"id":2}],[{"id":3}]])");
+    EXPECT_THAT(run()["limit_reached"].get<std::string>(), HasSubstr("ended after 2 calls"));
+    prepare("for (let id = 0; ; id++) ctx.emit(Array(10000).fill({id: id % 2}))");
+    EXPECT_THAT(run()["limit_reached"].get<std::string>(), HasSubstr("ended after 100000 records"));
+    EXPECT_THAT(call("connector_run_list")["runs"][0]["error"].get<std::string>(), HasSubstr("100000 records"));
+}
+
 TEST_F(StreamRuns, GetWholeResultsOfTheirQueries) {
     prepare(R"(const {rows} = ctx.query("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<6000) "
                    + "SELECT i, printf('%.*c', 3000, 'x') FROM n");

@@ -158,6 +158,18 @@ TEST_F(McpBringIn, AnAnswerWithoutAListDeletesNothingAndAnEmptyListAll) {
     }
 }
 
+// Else the table would stay as it is, behind an "ok".
+TEST_F(McpBringIn, AListThatHasMovedFailsTheRun) {
+    remote.serve_structured({{"items", records}});
+    const Json brought = bring_in();
+    for (const Json& moved : {Json{{"data", {{"items", records}}}}, records, Json{{"items", {{"list", records}}}}}) {
+        remote.serve_structured(moved);
+        EXPECT_THAT(members(run_items(), {"status", "error"}),
+                    HasSubstr(R"(["failed","the answer has lists, but none)"));
+        EXPECT_EQ(active(brought), "1a 2b 3c 4d 5e 6f 7g");
+    }
+}
+
 TEST_F(McpBringIn, AnAnswerWithoutAnyResultIsNoEmptyList) {
     Json content = Json::array();
     for (const auto& record : records) content.push_back(text_part(record));

@@ -390,16 +390,18 @@ TEST_F(McpBringIn, TellsWhichOfSeveralListsItTook) {
 TEST_F(McpBringIn, DifferentToolsHaveDifferentStreamsAndKeepThem) {
     remote.serve_structured({{{"id", 1}}});
     const std::string stem = "list_customers_of_the_whole_company";
-    const std::vector<std::string> tools = {stem + "_north", stem + "_south", "list-items", "list_items", "Заказы"};
+    const std::vector<std::string> tools = {stem + "_north", stem + "_south", "list-items", "list_items",
+                                            "Заказы",        "all_active",    "all"};
     for (const auto& tool : tools) remote.tools.push_back({{"name", tool}});
     for (int round = 0; round < 2; ++round) {
         std::string tables;
         for (const auto& tool : tools) tables += bare_text(bring_in({{"tool", tool}}).at("table")) + " ";
         EXPECT_EQ(tables,
                   "mcp_s127_0_list_customers_of_the_whole_co mcp_s127_0_list_customers_of_the_whole_2 "
-                  "mcp_s127_0_0_1_list_items mcp_s127_0_0_1_list_items_2 mcp_s127_0_0_1_zakazy ");
+                  "mcp_s127_0_0_1_list_items mcp_s127_0_0_1_list_items_2 mcp_s127_0_0_1_zakazy "
+                  "mcp_s127_0_0_1_all_active mcp_s127_0_0_1_all_2 ");
     }
-    EXPECT_EQ(rows("SELECT json_array_length(spec, '$.streams') FROM _tavro_connectors"), "5");
+    EXPECT_EQ(rows("SELECT json_array_length(spec, '$.streams') FROM _tavro_connectors"), "7");
 }
 
 TEST(ToolNames, ALongHostLeavesRoomForTheTool) {

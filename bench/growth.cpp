@@ -41,30 +41,28 @@ void measure_many_tables() {
               load(server.port(), tool_call("workspace_describe", Json::object()), 1, 1s));
 }
 
-// A profile may take no longer than one grouping of each column.
+// A table as it comes from an order system. Three of its columns have a million values.
+constexpr std::string_view kSales =
+    "CREATE TABLE {0}(id INTEGER PRIMARY KEY, at TEXT, customer TEXT, email TEXT, city TEXT, status TEXT, amount REAL, "
+    "note TEXT); INSERT INTO _tavro_tables(name,kind) VALUES('{0}','table'); "
+    "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT {1}) INSERT INTO {0} "
+    "SELECT i, datetime(1700000000+i*31, 'unixepoch'), 'Customer '||(i*7919%50000), 'person'||(i*31%{1})||'@example.com', "
+    "'city '||(i%20), CASE WHEN i%10<7 THEN 'paid' WHEN i%10<9 THEN 'open' END, i*7%90001/100.0, "
+    "'order '||i||', sent by post' FROM n";
+
 void measure_profiles() {
     Server server;
     Store store(server.data(), "default", test::kMasterKey);
     for (const int rows : {100'000, 1'000'000}) {
         const auto table = fmt::format("sales_{}", rows);
-        with_writer(store, "bench", [&](db::Connection& db) {
-            db.run(fmt::format("CREATE TABLE {}(id INTEGER PRIMARY KEY, city TEXT, amount REAL)", table));
-            db.run("INSERT INTO _tavro_tables(name,kind) VALUES(?,'table')", table);
-            db.run(
-                fmt::format("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT {}) "
-                            "INSERT INTO {} SELECT i, 'city '||(i%20), i*7%90001 FROM n",
-                            rows, table));
-        });
-        print_row(fmt::format("table_profile, {} rows of 3 columns", rows), repeat(3, [&] {
-                      server.call("table_profile", {{"table", table}});
+        with_writer(store, "bench", [&](db::Connection& db) { db.batch(fmt::format(kSales, table, rows)); });
+        std::size_t told = 0;
+        print_row(fmt::format("table_profile, {} rows of 8 columns", rows), repeat(3, [&] {
+                      told = server.call("table_profile", {{"table", table}})["columns"].size();
                   }));
-        print_row("one grouping of each column by sql_query", repeat(3, [&] {
-                      for (const char* column : {"id", "city", "amount"}) {
-                          const auto grouping = fmt::format(
-                              "SELECT {0}, count(*) FROM {1} GROUP BY {0} ORDER BY 2 LIMIT 5", column, table);
-                          server.call("sql_query", {{"sql", grouping}});
-                      }
-                  }));
+        fmt::print("{:<52} {:>12}\n", "columns that it tells", told);
+        const auto grouping = fmt::format("SELECT customer, count(*) FROM {} GROUP BY 1 ORDER BY 2 LIMIT 5", table);
+        print_row("one grouping by sql_query", repeat(3, [&] { server.call("sql_query", {{"sql", grouping}}); }));
     }
 }
 

@@ -1,13 +1,13 @@
 #include "engine.h"
 
 #include <fmt/format.h>
-#include <time.h>
 
 #include <cstdlib>
 #include <cstring>
 #include <new>
 
 #include "base/platform.h"
+#include "base/thread_time.h"
 
 namespace tavro::sandbox {
 
@@ -51,12 +51,6 @@ ScriptError describe(JSContext* js, JSValueConst thrown) {
 }
 
 }  // namespace
-
-std::chrono::nanoseconds thread_time() {
-    timespec now;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
-}
 
 void ComputingTime::start(Clock::duration limit) {
     limit_ = limit;

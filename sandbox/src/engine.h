@@ -42,9 +42,6 @@ class Value {
     JSValue value_;
 };
 
-// What this thread has computed so far.
-std::chrono::nanoseconds thread_time();
-
 // Counts the computing time of a script: what the wall clock says without the stretches in which the host was at work,
 // but never more than the thread computed, so that a busy machine ends no script.
 class ComputingTime {

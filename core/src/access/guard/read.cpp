@@ -23,13 +23,15 @@ constexpr std::size_t kCellCharacters = 2000;
 // An agent gets each answer twice, as text and as a value, and some clients take no more than 16 MB together.
 constexpr std::size_t kAnswerBytes = 6'000'000;
 
+std::string shown_blob(std::size_t size) { return fmt::format("<{} octets>", size); }
+
 // Collects what one answer shows of its cells.
 class Cells {
   public:
     Json value(const db::Statement& row, int column) {
         switch (row.type(column)) {
             case SQLITE_BLOB:
-                return fmt::format("<{} octets>", sqlite3_column_bytes(row.handle(), column));
+                return shown_blob(static_cast<std::size_t>(sqlite3_column_bytes(row.handle(), column)));
             case SQLITE_TEXT:
                 return text(row.view(column));
             default: {
@@ -39,10 +41,6 @@ class Cells {
             }
         }
     }
-    bool cut() const { return cut_; }
-    bool infinite() const { return infinite_; }
-
-  private:
     std::string text(std::string_view stored) {
         // One character has at most four bytes, so the rest of a long text need not be looked at.
         std::string shown = clean_utf8(stored.substr(0, 4 * (kCellCharacters + 1)));
@@ -51,7 +49,10 @@ class Cells {
         cut_ = true;
         return std::string(start) + "…";
     }
+    bool cut() const { return cut_; }
+    bool infinite() const { return infinite_; }
 
+  private:
     bool cut_ = false;
     bool infinite_ = false;
 };
@@ -190,7 +191,11 @@ Json read_tables(const Caller& caller, db::Connection& db, const GuardedQuery& q
 
 }  // namespace
 
-Json shown_cell(const db::Statement& row, int column) { return Cells().value(row, column); }
+Json shown_value(const db::Value& value) {
+    if (const auto* blob = std::get_if<db::Blob>(&value)) return shown_blob(blob->bytes.size());
+    if (const auto* text = std::get_if<std::string>(&value)) return Cells().text(*text);
+    return db::json_of(value);
+}
 
 Json sql_guard_read(const Caller& caller, std::string_view sql, const Json& parameters, std::uint64_t cap,
                     std::stop_token cancel) {

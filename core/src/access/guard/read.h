@@ -31,8 +31,8 @@ struct GuardedQuery {
 };
 Json sql_guard_read(const Caller& caller, const GuardedQuery& query);
 
-// A value of the current row as answers show it: a long text is cut, and of a blob only the size is told.
-Json shown_cell(const db::Statement& row, int column);
+// A value as answers show it: a long text is cut, and of a blob only the size is told.
+Json shown_value(const db::Value& value);
 
 // Runs several reads like sql_guard_read on one connection, for a caller who is bound by policies.
 class PolicyReader {

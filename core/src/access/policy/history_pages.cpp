@@ -9,6 +9,7 @@
 
 #include "base/sealed_box.h"
 #include "base/text.h"
+#include "base/thread_time.h"
 #include "db/limits.h"
 
 namespace tavro {
@@ -19,10 +20,12 @@ using Steady = std::chrono::steady_clock;
 
 constexpr std::int64_t kMostChanges = 500;
 constexpr std::size_t kMostBytes = 4'000'000;
-constexpr int kEntriesOfPiece = 2000;
-// Of the changes behind the page, the answer counts so many at most, and for so long.
-constexpr std::size_t kMostCounted = 10'000;
-constexpr std::chrono::milliseconds kCountTime{200};
+constexpr int kEntriesOfPiece = 1000;
+// So long the answer waits for the first change behind the page, which tells that there is a next one.
+constexpr std::chrono::milliseconds kNextPageTime{200};
+// It counts so many of them at most, and computes no longer for that.
+constexpr std::size_t kMostCounted = 1'000;
+constexpr std::chrono::milliseconds kCountTime{5};
 
 // The history's numbers count everybody's changes, so a caller gets them sealed.
 Digest place_key(const Store& store) { return store.derive("places in the history"); }
@@ -40,16 +43,22 @@ std::int64_t opened_place(const Store& store, std::string_view sealed) {
     return *id;
 }
 
-std::optional<HistoryPiece> piece_before(db::Connection& db, const HistoryRequest& request, std::int64_t before) {
-    HistoryPiece piece{request, 0, before};
-    auto statement =
-        db.prepare(fmt::format("SELECT min(id) FROM (SELECT id FROM _tavro_history WHERE {} ORDER BY id DESC LIMIT {}) "
-                               "HAVING count(*)>0",
-                               piece.condition(), kEntriesOfPiece));
-    piece.bind(statement);
-    if (!statement.step()) return std::nullopt;
-    piece.from = statement.integer(0);
+// The last piece begins at 0, which is no entry's number.
+HistoryPiece piece_before(db::Connection& db, const HistoryRequest& request, std::int64_t before, bool is_counted) {
+    HistoryPiece piece{request, 0, before, is_counted};
+    auto first = db.prepare(fmt::format("SELECT id FROM _tavro_history WHERE {} ORDER BY id DESC LIMIT 1 OFFSET {}",
+                                        piece.condition(), kEntriesOfPiece - 1));
+    piece.bind(first);
+    if (first.step()) piece.from = first.integer(0);
     return piece;
+}
+
+// So few numbers stand for a count that was not finished that the next one, which ends a little earlier or later, gives
+// the same.
+std::string at_least(std::size_t counted) {
+    std::size_t told = 1;
+    while (told * 10 <= counted) told *= 10;
+    return told == kMostCounted ? "at least 1,000" : fmt::format("at least {}", told);
 }
 
 class Page {
@@ -60,28 +69,30 @@ class Page {
 
     bool take(std::int64_t id, const std::function<Json()>& make) {
         if (is_full()) {
-            ++older_;
+            if (older_++ == 0) counting_ = {Steady::now(), thread_time()};
             return awaits_more();
         }
         Json change = make();
         bytes_ += json_text(change).size();
         changes_.push_back(std::move(change));
         last_ = id;
-        return true;
+        return !is_full();
     }
 
     // Whether the answer waits for more.
     bool awaits_more() const {
-        const auto waited = Steady::now() - start_;
-        if (is_full()) return older_ < kMostCounted && waited < std::min(kCountTime, patience_);
-        return waited < patience_;
+        const auto now = Steady::now();
+        if (older_ == 0) return now - start_ < (is_full() ? std::min(kNextPageTime, patience_) : patience_);
+        const auto time = std::min(kCountTime, patience_);
+        const bool in_time = now - counting_.since < time || thread_time() - counting_.computed < time;
+        return in_time && older_ < kMostCounted;
     }
 
     // `unread` is where the reading stopped early, absent at the end of the history.
     Json answer(const Store& store, const std::string& table, std::optional<std::int64_t> unread) {
         Json answer = {{"table", table}, {"changes", std::move(changes_)}};
         if (older_ > 0) {
-            answer["older_changes"] = unread ? Json(fmt::format("at least {}", older_)) : Json(older_);
+            answer["older_changes"] = unread ? Json(at_least(older_)) : Json(older_);
             answer["before"] = sealed_place(store, last_);
         } else if (unread) {
             answer["older_changes"] = "not read yet: pass `before` to go on";
@@ -90,12 +101,17 @@ class Page {
         return answer;
     }
 
-  private:
     bool is_full() const { return changes_.size() == limit_ || bytes_ >= kMostBytes; }
 
+  private:
     const std::size_t limit_;
     const std::chrono::milliseconds patience_;
     const Steady::time_point start_ = Steady::now();
+    // When the first change behind the page came, and how long the thread had computed by then.
+    struct {
+        Steady::time_point since;
+        std::chrono::nanoseconds computed;
+    } counting_ = {};
     Json changes_ = Json::array();
     std::size_t bytes_ = 0, older_ = 0;
     std::int64_t last_ = 0;
@@ -116,12 +132,17 @@ Json history_page(const Store& store, db::Connection& db, const HistoryRequest& 
     Page page(request);
     auto before = opened_place(store, request.before);
     return db::within_limits(db, db::kLongTime, [&] {
-        while (const auto piece = piece_before(db, request, before)) {
-            read(*piece, [&](std::int64_t id, const auto& change) { return page.take(id, change); });
-            before = piece->from;
+        while (true) {
+            const auto piece = piece_before(db, request, before, page.is_full());
+            before = piece.from;
+            read(piece, [&](std::int64_t id, const auto& change) {
+                const bool goes_on = page.take(id, change);
+                if (!goes_on) before = id;
+                return goes_on;
+            });
+            if (before == 0) return page.answer(store, request.table, std::nullopt);
             if (!page.awaits_more()) return page.answer(store, request.table, before);
         }
-        return page.answer(store, request.table, std::nullopt);
     });
 }
 

@@ -26,14 +26,14 @@ struct HistoryRequest {
 struct HistoryPiece {
     const HistoryRequest& request;
     std::int64_t from, before;
+    bool is_counted;  // they lie behind the page, and only their number is told
 
     // Selects them. `bind` fills its place holders, which have the first numbers of the statement.
     std::string condition() const;
     void bind(db::Statement& statement) const;
 };
 
-// Of a change behind the page only the number is told, so `change` makes it when it is wanted. False when no more
-// changes are.
+// Makes the `change` when it is wanted. False when no more changes of the piece are.
 using TakeChange = std::function<bool(std::int64_t id, const std::function<Json()>& change)>;
 // Hands over the changes of the piece that the caller may see, newest first.
 using ReadHistoryPiece = std::function<void(const HistoryPiece&, const TakeChange&)>;

@@ -3,11 +3,13 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <span>
 
-#include "base/cancel.h"
+#include "base/thread_time.h"
 #include "catalog/visible.h"
+#include "db/limits.h"
 #include "db/sql.h"
-#include "defs/select.h"
+#include "defs/column_tallies.h"
 #include "guard/errors.h"
 #include "guard/read.h"
 #include "guard/row_count.h"
@@ -16,80 +18,157 @@ namespace tavro {
 
 namespace {
 
-// What the groups of a column tell, which come in the order of their values, with their counts.
-Json figures_of(db::Statement& group) {
-    constexpr std::size_t kFrequent = 5;
-    std::int64_t nulls = 0, distinct = 0;
-    Json least, greatest;
-    std::vector<std::pair<std::int64_t, Json>> frequent;
-    while (group.step()) {
-        const auto count = group.integer(1);
-        if (group.is_null(0)) {
-            nulls = count;
-            continue;
-        }
-        greatest = shown_cell(group, 0);
-        if (distinct++ == 0) least = greatest;
-        if (frequent.size() == kFrequent && frequent.back().first >= count) continue;
-        if (frequent.size() == kFrequent) frequent.pop_back();
-        const auto place =
-            std::ranges::upper_bound(frequent, count, std::greater(), [](auto& pair) { return pair.first; });
-        frequent.insert(place, {count, greatest});
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds, std::chrono::nanoseconds;
+
+// Counts time as the limits of SQL do: what the thread computes, or a part of what it waits, so that a busy machine
+// leaves out no column that a quiet one would tell.
+class TimeLeft {
+  public:
+    explicit TimeLeft(nanoseconds time) : time_(time) {}
+
+    nanoseconds now() const {
+        return time_ - std::max<nanoseconds>(thread_time() - computed_, (Clock::now() - begin_) / db::kLongestWait);
     }
-    Json listed = Json::array();
-    for (auto& [count, value] : frequent) listed.push_back(Json::array({std::move(value), count}));
-    return {{"nulls", nulls},
-            {"distinct", distinct},
-            {"min", std::move(least)},
-            {"max", std::move(greatest)},
-            {"frequent", std::move(listed)}};
-}
+    bool none() const { return now() <= nanoseconds(0); }
 
-Json column_profile(const Caller& caller, const VisibleField& field, const std::string& table, Deadline deadline) {
-    const auto groups =
-        fmt::format("SELECT {}, count(*) FROM {} GROUP BY 1 ORDER BY 1", sql::ident(field.name), sql::ident(table));
-    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
-    Json profile = {{"column", field.name}, {"type", field.type}};
-    profile.update(
-        sql_guard_read(caller, {.sql = groups, .parameters = Json::array(), .answer = figures_of, .time = left}));
-    return profile;
-}
+  private:
+    const nanoseconds time_;
+    const nanoseconds computed_ = thread_time();
+    const Clock::time_point begin_ = Clock::now();
+};
 
-// Of a table that is too large, the columns may still be told.
-Json row_count(const Caller& caller, const std::string& table) try {
-    return first_cell(sql_guard_read(caller, "SELECT count(*) FROM " + sql::ident(table), Json::array(), 1));
-} catch (const Unfinished&) {
-    return count_rows(caller, table).told();
-}
+// Tells of how many columns the figures will be known in time.
+class Pace {
+  public:
+    Pace(std::int64_t rows, const TimeLeft& time) : rows_(rows), time_(time) {}
 
-std::vector<VisibleField> fields_of(const Caller& caller, const std::string& table) {
-    auto db = store_reader(caller.store);
-    return visible_columns(*db, caller.sight(), table);
-}
+    std::size_t affordable(std::size_t columns, std::int64_t taken) {
+        constexpr milliseconds kLook{100};
+        const auto left = time_.now();
+        const auto used = left_ - left;
+        if (used < kLook) return columns;
+        const auto needed = used * (static_cast<double>(rows_ - taken) / (taken - taken_));
+        left_ = left;
+        taken_ = taken;
+        if (needed <= left) return columns;
+        return std::min(columns - 1, static_cast<std::size_t>(std::max(0.0, columns * (left / needed))));
+    }
+
+  private:
+    const std::int64_t rows_;
+    const TimeLeft& time_;
+    nanoseconds left_ = time_.now();
+    std::int64_t taken_ = 0;
+};
+
+class Profile {
+  public:
+    Profile(const Caller& caller, const std::string& table, milliseconds time)
+        : caller_(caller), table_(table), time_(time), left_(time) {
+        for (auto& field : visible_columns(*store_reader(caller.store), caller.sight(), table))
+            columns_.push_back({std::move(field)});
+    }
+
+    Json answer() {
+        read_table();
+        Json told = Json::array(), unavailable = Json::array();
+        for (auto& column : columns_) {
+            const auto why = column.refused ? read_alone(column) : kNoTime;
+            if (column.figures.is_null()) {
+                unavailable.push_back({{"column", column.field.name}, {"why", why}});
+                continue;
+            }
+            told.push_back({{"column", column.field.name}, {"type", column.field.type}});
+            told.back().update(column.figures);
+        }
+        return {{"table", table_},
+                {"rows", std::move(rows_)},
+                {"columns", std::move(told)},
+                {"unavailable", std::move(unavailable)}};
+    }
+
+  private:
+    struct Column {
+        VisibleField field;
+        Json figures = {};  // null until they are known
+        bool refused = false;
+    };
+    using Columns = std::span<Column>;
+
+    static constexpr const char* kNoTime = "no time was left for it: ask with `sql_query`, for this column alone";
+
+    std::string selection(Columns columns) const {
+        std::vector<std::string> names;
+        for (const auto& column : columns) names.push_back(column.field.name);
+        return fmt::format("SELECT {} FROM {}", sql::idents(names), sql::ident(table_));
+    }
+
+    // Reads the columns together, and then, as far as time is left, one by one those that this did not tell. As long as
+    // the count stands at its row, its connection goes on reading the table as it was counted.
+    void read_table() try {
+        const auto read = [&](db::Statement& count) {
+            count.step();
+            rows_ = count.integer(0);
+            auto* connection = sqlite3_db_handle(count.handle());
+            tell(columns_, connection);
+            for (auto& column : columns_)
+                if (column.figures.is_null() && !left_.none()) column.refused = !tell({&column, 1}, connection);
+            return Json();
+        };
+        const auto count = "SELECT count(*) FROM " + sql::ident(table_);
+        sql_guard_read(caller_, {.sql = count, .parameters = Json::array(), .answer = read, .time = time_});
+    } catch (const BeyondLimits&) {
+        // Of a table that is too large to be counted, some of the rows may be.
+        rows_ = count_rows(caller_, table_).told();
+    }
+
+    // False where a column cannot be read for another reason than the time.
+    bool tell(Columns columns, sqlite3* connection) try {
+        auto rows = db::Statement::only(connection, selection(columns));
+        tally(rows, columns);
+        return true;
+    } catch (const db::Error& error) {
+        // What is interrupted before its time was cancelled, or the server stops.
+        if (error.primary_code() == SQLITE_INTERRUPT && !left_.none()) throw;
+        return left_.none();
+    }
+
+    // Gives why the column cannot be read, in the guard's words.
+    std::string read_alone(Column& column) try {
+        const auto read = [&](db::Statement& rows) {
+            tally(rows, {&column, 1});
+            return Json();
+        };
+        const auto sql = selection({&column, 1});
+        const auto left = std::chrono::ceil<milliseconds>(left_.now());
+        sql_guard_read(caller_, {.sql = sql, .parameters = Json::array(), .answer = read, .time = left});
+        return kNoTime;
+    } catch (const Error& error) {
+        return left_.none() ? kNoTime : error.what();
+    }
+
+    void tally(db::Statement& rows, Columns columns) {
+        const auto expected = rows_.get<std::int64_t>();
+        Pace pace(expected, left_);
+        auto figures = tally_columns(
+            rows, expected, [&](std::size_t number, std::int64_t taken) { return pace.affordable(number, taken); });
+        for (std::size_t i = 0; i < figures.size(); ++i) columns[i].figures = std::move(figures[i]);
+    }
+
+    const Caller& caller_;
+    const std::string& table_;
+    const milliseconds time_;
+    const TimeLeft left_;
+    std::vector<Column> columns_;
+    Json rows_;
+};
 
 }  // namespace
 
 Json table_profile(const Caller& caller, const std::string& table, std::chrono::seconds time) {
     require_right(caller.person, "read");
-    const auto deadline = deadline_after(time);
-    const auto fields = fields_of(caller, table);
-    Json rows = row_count(caller, table);
-
-    Json columns = Json::array(), unavailable = Json::array();
-    for (const auto& field : fields) {
-        try {
-            columns.push_back(column_profile(caller, field, table, deadline));
-        } catch (const Error& error) {
-            const bool late = std::chrono::steady_clock::now() >= deadline;
-            const auto why =
-                late ? "no time was left for it: ask with `sql_query`, for this column alone" : error.what();
-            unavailable.push_back({{"column", field.name}, {"why", why}});
-        }
-    }
-    return {{"table", table},
-            {"rows", std::move(rows)},
-            {"columns", std::move(columns)},
-            {"unavailable", std::move(unavailable)}};
+    return Profile(caller, table, time).answer();
 }
 
 }  // namespace tavro

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include <ctime>
+#include "base/thread_time.h"
 
 namespace tavro::db {
 
@@ -16,13 +16,6 @@ constexpr int kClockSteps = 10'000;
 
 // Under this name a connection keeps its stop token.
 constexpr const char* kStop = "stop";
-
-// How long this thread has computed so far.
-std::chrono::nanoseconds thread_time() {
-    timespec time{};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
-}
 
 const std::stop_token* stop_token_of(Connection& db) {
     return static_cast<const std::stop_token*>(sqlite3_get_clientdata(db.handle(), kStop));

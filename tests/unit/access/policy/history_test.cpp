@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "base/thread_time.h"
 #include "catalog/history.h"
 #include "support/policy_space.h"
 
@@ -111,6 +112,18 @@ TEST_F(MaskedHistory, AFullPageWaitsOnlyAMomentForTheNumberOfOlderChanges) {
     EXPECT_EQ(page["changes"], Json{"the newest"});
     EXPECT_EQ(page["older_changes"], "not read yet: pass `before` to go on");
     EXPECT_EQ(pieces, 1);
+}
+
+TEST_F(MaskedHistory, ACountThatTakesLongEndsAtARoundNumber) {
+    record({{"people", "[1]", "update", "name", "Ad", "Ada"}});
+    const auto page = history_page(space.store, *store_reader(space.store), {.table = "people", .limit = 1},
+                                   [&](const HistoryPiece&, const TakeChange& take) {
+                                       for (int change = 43; change > 0; --change)
+                                           take(change, [] { return Json("a change"); });
+                                       for (const auto begin = thread_time(); thread_time() - begin < 10ms;) {
+                                       }
+                                   });
+    EXPECT_EQ(page["older_changes"], "at least 10");
 }
 
 TEST_F(MaskedHistory, TheRowKeyIsMaskedLikeItsColumns) {

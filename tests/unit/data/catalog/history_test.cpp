@@ -106,7 +106,7 @@ TEST_F(History, TellsAMassUpdatePageByPage) {
     std::set<std::string> restored;
     for (int older = 2468 - 500; older >= 0; older -= 500) {
         const auto page = table_history({space, full_person()}, request);
-        EXPECT_EQ(page.value("older_changes", 0), older);
+        EXPECT_EQ(page.value("older_changes", Json(0)), older > 1000 ? Json("at least 1,000") : Json(older));
         for (const auto& change : page["changes"])
             if (change["op"] == "update") restored.insert(json_text(change["old"]));
         request.before = page.value("before", "");

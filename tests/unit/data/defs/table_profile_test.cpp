@@ -3,6 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
+#include "guard/read.h"
 #include "unit/data/defs/shop.h"
 
 namespace tavro {
@@ -22,6 +26,70 @@ TEST(TableProfile, CountsWhatThePersonSees) {
                     table_profile({shop, test::person({"read"}, {"orders"})}, "orders");
                 }),
                 testing::StartsWith("table 'orders' unknown. Tables in this space: customers."));
+}
+
+// The columns hold what SQLite compares in its own way: numbers of both kinds, and texts and blobs that look like them.
+TEST(TableProfile, GroupsAndOrdersValuesAsSqlDoes) {
+    test::Shop shop;
+    shop.execute(
+        "CREATE TABLE readings(value, amount REAL, note TEXT); INSERT INTO _tavro_tables(name,kind) "
+        "VALUES('readings','table'); CREATE TABLE kinds(v); INSERT INTO kinds VALUES(NULL), (1), (1.0), (1.5), ('1'), "
+        "(x'31'), ('1.0'), (0), (-0.0), (-3), (9007199254740993), (9007199254740992.0), (9223372036854775807), (9e99), "
+        "(-9e999), (''), (x''), ('é'), ('z'), (char(0)||'a'), (char(0)||'b'); "
+        "WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<9000) INSERT INTO readings SELECT "
+        "(SELECT v FROM kinds WHERE rowid=1+i*i%23), i*i%700/7.0, CASE WHEN i%3 THEN 'note '||i*7%5003 END FROM n");
+    const auto profile = table_profile({shop, test::full_person()}, "readings");
+    ASSERT_EQ(profile["columns"].size(), 3u);
+    for (const auto& column : profile["columns"]) {
+        const auto name = column["column"].get<std::string>();
+        const auto ask = [&](const std::string& sql) {
+            return sql_guard_read({shop, test::full_person()}, fmt::format(fmt::runtime(sql), name), Json::array(),
+                                  5)["rows"];
+        };
+        const Json figures = {column["nulls"], column["distinct"], column["min"], column["max"]};
+        EXPECT_EQ(figures, ask("SELECT count(*)-count({0}), count(DISTINCT {0}), min({0}), max({0}) FROM readings")[0]);
+        EXPECT_EQ(column["frequent"], ask("SELECT {0}, count(*) FROM readings WHERE {0} IS NOT NULL GROUP BY 1 "
+                                          "ORDER BY 2 DESC, 1 LIMIT 5"));
+    }
+}
+
+TEST(TableProfile, TellsTheOtherColumnsWhenOneCannotBeRead) {
+    test::Shop shop;
+    shop.execute("UPDATE customers SET name=zeroblob(33<<20) WHERE id=2");
+    const auto profile = table_profile({shop, test::full_person()}, "customers");
+    EXPECT_EQ(profile["columns"].size(), 2u);
+    EXPECT_EQ(json_text(profile["unavailable"]),
+              R"([{"column":"name","why":"refused: a value or a row in the statement is larger than 32 MB"}])");
+}
+
+TEST(TableProfile, TellsOfOneMomentWhileOthersWrite) {
+    test::Shop shop;
+    shop.execute(
+        "CREATE TABLE visits(page TEXT, place TEXT); INSERT INTO visits VALUES('home','Rome'); "
+        "INSERT INTO _tavro_tables(name,kind) VALUES('visits','table')");
+    std::atomic<bool> done = false;
+    std::thread others([&] {
+        while (!done) shop.execute("INSERT INTO visits VALUES('home','Rome')");
+    });
+    for (int i = 0; i < 50; ++i) {
+        const auto profile = table_profile({shop, test::full_person()}, "visits");
+        for (const auto& column : profile["columns"]) EXPECT_EQ(column["frequent"][0][1], profile["rows"]);
+    }
+    done = true;
+    others.join();
+}
+
+TEST(TableProfile, EndsWhenNobodyWaitsForIt) {
+    test::Shop shop;
+    shop.execute(
+        "WITH n(i) AS (SELECT 10 UNION ALL SELECT i+1 FROM n WHERE i<20000) INSERT INTO customers SELECT i, 'Eve', "
+        "'Oslo' FROM n");
+    CancelFlag gone;
+    gone.raise();
+    EXPECT_EQ(test::error_of([&] {
+                  table_profile({shop, test::full_person(), gone.token()}, "customers");
+              }),
+              "refused: cancelled");
 }
 
 TEST(TableProfile, NamesTheColumnsForWhichItHasNoTime) {

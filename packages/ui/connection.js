@@ -6,7 +6,7 @@ import { counted } from "./text.js";
 const STATES = new Map(Object.entries({
     works: { text: "Connected", tone: "ok" },
     untried: { text: "Not tried yet", tone: "info" },
-    refused: { text: "Refused by the service", tone: "bad" },
+    refused: { text: "Needs a new sign-in", tone: "bad" },
     failed: { text: "The last check failed", tone: "warn" },
     outdated: { text: "The connector changed how it signs in. Type this connection again", tone: "warn" },
     missing: { text: "Waiting for connection", tone: "warn" },

@@ -15,7 +15,6 @@ namespace tavro::sandbox {
 
 namespace {
 
-constexpr std::size_t record_limit = 100'000;
 constexpr std::size_t parallel_calls = 10;
 // Few enough that the host never holds much of a large list besides the script.
 constexpr std::size_t records_at_once = 1000;
@@ -272,7 +271,7 @@ bool ScriptHost::collect(JSValueConst emitted, const RecordSink& sink) {
     std::int64_t count = 1;
     if (list) JS_GetLength(js_, emitted, &count);
     for (std::int64_t i = 0; i < count && !engine_.must_stop(); ++i) {
-        if (emitted_ == record_limit) {
+        if (emitted_ == kMostRecords) {
             engine_.stop(std::nullopt);
             break;
         }

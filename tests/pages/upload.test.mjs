@@ -39,7 +39,12 @@ test("an impatient person's file is stored once and never called a failure", asy
         await page.getByRole("button", { name: "Send" }).click();
         await message.getByText(/it has changed since you chose it\. Choose it again\.$/).waitFor();
 
-        await page.getByLabel("File").setInputFiles(file);
+        await page.locator("h1").evaluate((heading) => {
+            const dataTransfer = new DataTransfer();
+            dataTransfer.items.add(new File(["a,b\n"], "sales.csv", { type: "text/csv" }));
+            const event = new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true });
+            if (heading.dispatchEvent(event)) throw new Error("the browser would leave the page to show the file");
+        });
         page.on("request", (request) => request.method() === "PUT" && puts.push(request));
         await page.getByRole("button", { name: "Send" }).dblclick();
         await message.getByText(/^Done\. .*\(sales\.csv\)/).waitFor();

@@ -155,7 +155,7 @@ test("a failed save keeps what was typed, and a connection is deleted only by a 
 
         host.replies.connection_action = () => (host.replies.connectors_state = { connectors: [] });
         const row = page.locator("[data-connection=US_team]");
-        await sees(row, "Refused by the service · HTTP 401");
+        await sees(row, "Needs a new sign-in · HTTP 401");
         await press(row, "Delete");
         await pass(page, 4000);
         await pass(page, 500);

@@ -148,7 +148,7 @@ test("a new recovery key is confirmed only once it was typed, and then leaves th
     }));
 
 test("an unlock with the recovery key shows the key that replaces it, and confirms nothing", () => {
-    const state = { lock: { ...LOCKED, has_recovery: true }, settings: {} };
+    const state = { lock: { ...LOCKED, has_recovery: true } };
     const replies = { unlock_touch_id: "fallback", unlock_recovery: failing("That is not a recovery key.") };
     return withWindow({ state, replies }, async (page, host) => {
         await reads(page, "#unlock-title", "Tavro");

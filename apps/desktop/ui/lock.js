@@ -78,6 +78,12 @@ export function unlockOutcome(answer) {
     return ["ok", "cancel", "fallback"].includes(answer) ? answer : "error";
 }
 
+// What the person calls the locked workspace. The default one keeps what all others share, and nobody knows it by name.
+export function lockedWorkspace(settings) {
+    const name = settings?.workspace ?? "";
+    return name === "default" ? "" : name;
+}
+
 // The line that says which workspace is locked and which account opens it.
 export function unlockWho(workspace, identity) {
     const subject = workspace ? `Workspace “${workspace}”` : "This workspace";

@@ -46,6 +46,8 @@ using HostTextFn = std::function<std::string(const std::string& text)>;
 // Takes the JSON texts of some records of a `ctx.emit`, in their order. What it throws ends the run with that error.
 using RecordSink = std::function<void(std::vector<std::string> records)>;
 
+// That one script may emit.
+inline constexpr std::size_t kMostRecords = 100'000;
 // Of what a script and the host on its behalf hold together.
 inline constexpr std::size_t kUsualMemoryLimit = 256 << 20;
 

@@ -60,7 +60,7 @@ consoleTest("a connector tells why its tables are old, and a new key mends it at
     const card = ui.card("crm");
     await page.goBack();
     await press(page.getByRole("region", { name: "Overview", exact: true }), "crm.contacts");
-    await expectText(card, /Refused by the service.*HTTP 401: the key was refused.*Since \d{4}.*last good run was on \d{4}/);
+    await expectText(card, /Needs a new sign-in.*HTTP 401: the key was refused.*Since \d{4}.*last good run was on \d{4}/);
     await press(card, "Enter a new key");
     await page.keyboard.type("the-new-key\n");
     await expectText(card, /Connected.*last: ok/);

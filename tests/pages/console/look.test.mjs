@@ -25,6 +25,15 @@ async function inspect(page, name) {
     }
 }
 
+// A table that scrolls sideways hides its buttons, which stand last.
+async function assertTablesFit(page) {
+    await page.setViewportSize({ width: 800, height: 600 });
+    const tables = page.locator(".table-scroll:visible");
+    const cut = await tables.evaluateAll((boxes) => boxes.filter((box) => box.scrollWidth > box.clientWidth)
+        .map((box) => box.ariaLabel));
+    assert.deepEqual(cut, [], "tables are cut in a small window");
+}
+
 async function inspectTabs(ui, state) {
     const titles = await ui.page.getByRole("navigation").getByRole("button").allTextContents();
     assert.ok(titles.length > 1);
@@ -69,6 +78,10 @@ consoleTest("an empty workspace", async ({ ui, page, server, provider }) => {
 consoleTest("a filled workspace", async (setting) => {
     await setting.ui.open(await fillEverything(setting));
     await inspectTabs(setting.ui, "filled");
+    for (const title of ["Overview", "Teams", "Access policies", "Agents", "Write-back", "Activity"]) {
+        await setting.ui.tab(title);
+        await assertTablesFit(setting.page);
+    }
 });
 
 consoleTest("long names wrap, and markup is shown as text", async ({ ui, page, server, provider }) => {

@@ -190,7 +190,7 @@ function troubleOf(stream) {
     const failed = listOf(stream.runs).find((run) => run.why);
     if (!failed) return {};
     const since = failed.since && `since ${localTime(failed.since)}`;
-    if (failed.unanswered) return { trouble: dotted("The service did not answer", since) };
+    if (failed.unanswered) return { trouble: dotted("The service could not answer", since) };
     const isRefused = refusedConnections(connector).some(({ connection }) => connection === failed.connection);
     return { trouble: dotted(failed.why, since), request: !isRefused && mendRequest(connector, stream, failed) };
 }

@@ -2,7 +2,9 @@
 
 import { pollState } from "../account.js";
 import { busy, byId, errorText, invoke, onClick, onEnter, setShown, setText, track } from "../frame.js";
-import { COPY, lockScreen, touchOffered, unlockOutcome, unlockPrimary, unlockWho, waitText } from "../lock.js";
+import {
+    COPY, lockedWorkspace, lockScreen, touchOffered, unlockOutcome, unlockPrimary, unlockWho, waitText,
+} from "../lock.js";
 import { current, lock } from "../model.js";
 import { dataCache } from "../storage.js";
 import { setEnabled, whileBusy } from "../widgets/buttons.js";
@@ -34,7 +36,7 @@ function drawRecovery() {
 }
 
 function update() {
-    const workspace = current.reply.settings?.workspace ?? "";
+    const workspace = lockedWorkspace(current.reply.settings);
     const wait = waitText(lock()?.retry_in);
     // The countdown replaces the refusal that began it, which would be untrue once the wait is over.
     if (wait) message = "";

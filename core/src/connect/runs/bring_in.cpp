@@ -58,21 +58,21 @@ RecordsPlace place_of_records(ProviderCallContext& context, const std::string& t
 struct ToolSource {
     std::string tool;
     std::string code;
-    std::optional<std::string> left_out;  // tells of lists beside the one that is taken
+    std::vector<std::string> notes;  // for the person, beside what the runs have to tell
 };
 
-std::optional<std::string> other_lists_sentence(const RecordsPlace& place) {
-    if (place.others.empty()) return std::nullopt;
-    return fmt::format(
+std::vector<std::string> notes_on(const RecordsPlace& place) {
+    if (place.others.empty()) return {};
+    return {fmt::format(
         "the answer holds several lists, of which `{}` was brought in, and not: {}. Ask your agent to write a stream "
         "for those that you need",
-        abridged(join(*place.path, "."), kLongestReason), abridged(join(place.others, ", "), kLongestReason));
+        abridged(join(*place.path, "."), kLongestReason), abridged(join(place.others, ", "), kLongestReason))};
 }
 
 ToolSource source_of(ProviderCallContext& context, const std::string& name) {
     const Json tool = reading_tool(context, name);
     const auto place = place_of_records(context, name);
-    return {name, tool_stream_code(tool, place), other_lists_sentence(place)};
+    return {name, tool_stream_code(tool, place), notes_on(place)};
 }
 
 // The stream by which the tool was brought in before. Absent for a new one.
@@ -106,19 +106,34 @@ Json stream_for(const ToolNames& names, const ToolSource& source, const ToolFiel
     leave_to_agent(refusal.what());
 }
 
+// What people and agents have added to the stored stream stays, such as its schedule. What they wrote for its code goes
+// with that.
+Json with_settings_of(const StreamSpec& stored, const Json& stream) {
+    Json entry = *stored.json;
+    entry.update(stream);
+    for (const char* member : {"incremental", "batching", "lane"}) entry.erase(member);
+    return entry;
+}
+
 // The names are chosen and taken at one moment, since another server on the same host wants the same ones.
-StreamSpec store_stream(LiveConnectors& live, Store& store, const McpServerAccess& server, const ToolSource& source,
+StreamSpec store_stream(LiveConnectors& live, Store& store, const McpServerAccess& server, ToolSource& source,
                         const ToolFields& fields, const std::vector<std::string>& key, const std::stop_token& cancel) {
     const auto lock = live.lock_definitions(store.workspace());
     const auto name = mcp_connector_name(*store_reader(store), server.address);
-    const Json stream = stream_for(names_for_tool(*store_reader(store), name, source.tool), source, fields, key);
+    Json stream = stream_for(names_for_tool(*store_reader(store), name, source.tool), source, fields, key);
     if (find_mcp_connector(*store_reader(store), server.address)) {
-        connector_stream_set(live, local_owner(store), name, stream, cancel);
+        if (const auto stored = stored_stream(*store_reader(store), server.address, source.tool))
+            stream = with_settings_of(*stored, stream);
+        const Json answer = connector_stream_set(live, local_owner(store), name, stream, cancel);
+        if (const auto paused = JsonView(answer).texts("schedules_paused"); !paused.empty())
+            source.notes.push_back(fmt::format(
+                "this paused the schedule of {}: after a clean dry run, an administrator enables it again in the "
+                "console",
+                join(paused, ", ")));
     } else {
         connector_define(live, local_owner(store), name, new_connector_spec(server, stream),
                          "Brought in from the window (Connect a company server)", cancel);
     }
-    save_mcp_token(live, store, server.address, server.token);
     return read_stream(name, stream);
 }
 
@@ -136,7 +151,7 @@ void delete_rows_of_earlier_key(Store& store, const StreamSpec& stream, std::int
 struct Brought {
     Json answer;
     bool was_read = false;    // at least in part
-    bool key_failed = false;  // two different records have the same one
+    bool key_failed = false;  // two different records have the same one, or a record has none
 };
 
 // `fields`, if given, learns from all that the real run reads.
@@ -166,10 +181,12 @@ Brought run_twice(const RunServices& services, Store& store, const StreamSpec& s
     answer["key"] = join(stream.key_columns, ", ");
     auto notes = missing_records(real);
     if (!real.tally.unmapped.empty()) notes.push_back(unmapped_sentence(real));
-    if (source.left_out) notes.push_back(*source.left_out);
+    if (stream.mapping.size() >= kMostToolColumns)
+        notes.push_back("the table holds no more columns: `_raw` alone has the records' further fields");
+    notes.insert(notes.end(), source.notes.begin(), source.notes.end());
     if (!notes.empty()) answer["note"] = join(notes, ". ");
     const bool was_read = real.status == RunStatus::ok || real.status == RunStatus::partial;
-    return {std::move(answer), was_read, real.same_key > 0};
+    return {std::move(answer), was_read, real.same_key > 0 || real.tally.key_missing > 0};
 }
 
 }  // namespace
@@ -179,7 +196,7 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     auto& live = services.providers.connectors;
     const auto turn = live.lock_server(store.workspace(), mcp_server_of(server.address));
     auto context = mcp_server_call_context(services.providers, store, server, cancel);
-    const auto source = source_of(*context, tool);
+    auto source = source_of(*context, tool);
     const auto before = stored_stream(*store_reader(store), server.address, tool);
     ToolFields first(tool, before ? stream_columns(*before) : std::vector<ToolColumn>());
     read_first_pages(*context, source, first);
@@ -189,6 +206,7 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     const bool keeps_key = before && first.are_told_apart_by(before->key_columns);
     const auto stream =
         store_stream(live, store, server, source, first, keeps_key ? before->key_columns : first.choose_key(), cancel);
+    save_mcp_token(live, store, server.address, server.token);
     ToolFields all(tool, stream_columns(stream));
     auto brought = run_twice(services, store, stream, source, &all, cancel);
     if (!brought.was_read) return std::move(brought.answer);

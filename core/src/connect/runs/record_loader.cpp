@@ -162,7 +162,9 @@ void RecordLoader::write_chunk(std::span<const Json> rows) {
         if (is_unfinished(error)) throw;
         if (rows.size() == 1) {
             const std::lock_guard lock(mutex_);
-            return reject(1, {{"reason", first_chars(target_.mask(refusal_of(rows[0], error)), kReasonCharacters)}});
+            const std::string reason(first_chars(target_.mask(refusal_of(rows[0], error)), kReasonCharacters));
+            if (!tally_.refusal) tally_.refusal = reason;
+            return reject(1, {{"reason", reason}});
         }
         for (std::size_t i = 0; i < rows.size() && !target_.cancel.stop_requested(); ++i)
             write_chunk(rows.subspan(i, 1));

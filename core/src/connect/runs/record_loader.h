@@ -30,6 +30,7 @@ struct RunTally {
     std::size_t key_missing = 0;  // records without a key
     std::size_t rejected = 0;     // these, and rows that the table refused
     Json rejects_sample = Json::array();
+    std::optional<std::string> refusal = {};  // the table's first reason
     std::size_t to_read_again = 0;  // written back meanwhile, so that the next run must bring these records again
     std::optional<Json> watermark_candidate;
     std::vector<std::size_t> mapping_misses;        // for each mapped column

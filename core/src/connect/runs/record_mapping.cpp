@@ -157,10 +157,11 @@ Json row_of(const RecordMapping& mapping, const Json& record, const std::optiona
     return Json(std::move(row));
 }
 
+// No path leads to a member without a name.
 void note_unmapped(const RecordMapping& mapping, const Json& record, RowsResult& result) {
     if (!mapping.mapped_members || !record.is_object()) return;
     for (const auto& [member, value] : record.items())
-        if (!value.is_structured() && !value.is_null() && !mapping.mapped_members->contains(member))
+        if (!member.empty() && !value.is_structured() && !value.is_null() && !mapping.mapped_members->contains(member))
             result.unmapped.insert(member);
 }
 

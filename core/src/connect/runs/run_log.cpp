@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/json_view.h"
+#include "base/text.h"
 #include "db/newest_ids.h"
 #include "db/statement_cache.h"
 #include "definitions/visible_streams.h"
@@ -50,9 +51,9 @@ db::NewestIds newest_runs(db::StatementCache& sql, const VisibleStreams& visible
 // Why a run brought less than it should.
 std::optional<std::string> reason_of(const RunResult& run) {
     if (run.script.error) return run.script.error;
-    if (run.list_changed) return list_changed_sentence(run);
-    if (run.status == RunStatus::partial && run.same_key > 0) return same_key_sentence(run);
-    return std::nullopt;
+    const auto sentences = missing_records(run);
+    if (run.status != RunStatus::partial || sentences.empty()) return std::nullopt;
+    return join(sentences, ". ");
 }
 
 std::optional<std::string> unmapped_list(const RunResult& run) {

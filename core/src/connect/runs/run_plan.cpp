@@ -7,6 +7,7 @@
 #include "connections/schedules.h"
 #include "connectors/code_authors.h"
 #include "runs/run_limits.h"
+#include "runs/tool_fields.h"
 #include "seal/seal_guard.h"
 #include "store/registry.h"
 
@@ -62,12 +63,12 @@ unsigned call_budget(const StreamSpec& stream, const RunRequest& request) {
     return std::clamp<std::int64_t>(asked, 1, request.dry_run ? kTrialCalls : kMostCalls);
 }
 
-// A remote tool may give its records further fields at any time. An agent chooses which ones its stream takes, unless
-// that keeps whole records. The window takes all.
+// A remote tool may give its records further fields at any time. An agent chooses which ones the stream takes whose
+// code it wrote, unless that keeps whole records. The window takes all.
 bool wants_every_field(const RunPlan& plan) {
     const Author window{std::string(kLocalOwner), ""};
     return is_mcp_connector(plan.snapshot.spec()) &&
-           (plan.stream.raw || std::ranges::all_of(plan.authors, [&](const auto& author) { return author == window; }));
+           (plan.stream.raw || std::ranges::find(plan.authors, window) != plan.authors.end());
 }
 
 RunPlan checked_plan(const Store& store, db::Connection& db, const RunRequest& request) {
@@ -79,7 +80,8 @@ RunPlan checked_plan(const Store& store, db::Connection& db, const RunRequest& r
     plan.sealed = check_table(db, plan.stream);
     if (!request.dry_run) check_dry_run(db, plan.snapshot.connector, key.stream);
     plan.mapping = record_mapping(store, db, plan.stream);
-    if (wants_every_field(plan)) plan.mapping.mapped_members = members_in(*plan.stream.paths);
+    if (wants_every_field(plan) && plan.stream.mapping.size() < kMostToolColumns)
+        plan.mapping.mapped_members = members_in(*plan.stream.paths);
     plan.call_budget = call_budget(plan.stream, request);
     return plan;
 }

@@ -67,17 +67,22 @@ Json watermark_json(const RunResult& result) {
     return nullptr;
 }
 
+// Only a cancel and these limits end code without an error.
 bool reached_limit(const RunResult& result) {
-    return !result.dry_run && !result.script.complete && !result.script.error &&
-           result.script.calls >= result.call_budget;
+    return !result.dry_run && !result.script.complete && !result.script.error && result.status != RunStatus::cancelled;
 }
 
 std::string limit_sentence(const RunResult& result) {
+    const auto limit =
+        result.script.calls >= result.call_budget
+            ? fmt::format(
+                  "{} calls, the most that it may make: with `max_pages`, up to 1000, or with larger pages it reads more",
+                  result.call_budget)
+            : fmt::format("{} records, the most that it may bring", sandbox::kMostRecords);
     return fmt::format(
-        "the run ended after {} calls, the most that it may make: with `max_pages`, up to 1000, or with larger pages it "
-        "reads more. The next run begins where this one did, so read a longer backlog in slices "
+        "the run ended after {}. The next run begins where this one did, so read a longer backlog in slices "
         "(`workspace_guide(topic='connectors')`)",
-        result.call_budget);
+        limit);
 }
 
 std::string more_records_sentence(const RunResult& result) {
@@ -209,6 +214,9 @@ std::vector<std::string> missing_records(const RunResult& result) {
     if (const auto count = result.tally.key_missing; count > 0)
         sentences.push_back(
             fmt::format("{} record(s) have no key ({}) and got no row", count, join(result.key_columns, ", ")));
+    if (const auto& refusal = result.tally.refusal)
+        sentences.push_back(fmt::format("the table refused {} record(s): {}",
+                                        result.tally.rejected - result.tally.key_missing, *refusal));
     return sentences;
 }
 

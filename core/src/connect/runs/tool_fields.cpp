@@ -13,8 +13,6 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kLongestColumnName = 41;
-// A table has no more than SQLite's 2,000 columns, so deriving further ones would only take time.
-constexpr std::size_t kMostColumns = 2001;
 
 // What a name ends with tells how likely it names a record for good. The first ones are numbers and the like, which
 // nobody else chooses.
@@ -108,7 +106,7 @@ std::vector<ToolColumn> ToolFields::columns() const {
 
 std::size_t ToolFields::place_of(const std::string& member) {
     if (const auto found = places_.find(member); found != places_.end()) return found->second;
-    if (columns_.size() == kMostColumns) return kMostColumns;
+    if (columns_.size() >= kMostToolColumns) return columns_.size();
     const auto is_free = [&](const std::string& name) { return !names_.contains(name); };
     return add_column({free_name(member, kLongestColumnName, is_free), member});
 }

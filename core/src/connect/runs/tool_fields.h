@@ -19,6 +19,10 @@ bool numbers_records_of(std::string_view tool, std::string_view field);
 // Whether the name is that of what the tool lists: `orders` for list_orders.
 bool is_named_in(std::string_view tool, std::string_view name);
 
+// The history records tables of up to 499 columns, and some are Tavro's own. `_raw` alone holds what further fields
+// hold.
+inline constexpr std::size_t kMostToolColumns = 480;
+
 struct ToolColumn {
     std::string name;
     std::string member;  // of the records

@@ -29,11 +29,14 @@ bool reads_another_tool(const StreamSpec& stream, std::string_view tool) {
 // A long host leaves room for the tool, by which people know the table.
 std::string table_for(db::Connection& db, const std::string& connector, const std::string& stream) {
     const StreamSpec own{.connector = connector, .name = stream};
+    const auto is_taken = [&](const std::string& name) {
+        return table_ownership(db, name) || stream_for_table(db, name);
+    };
     const auto room = std::max(kLongestTableName - stream.size() - 1, std::size_t{8});
     return free_name(fmt::format("{}_{}", connector.substr(0, room), stream), kLongestTableName,
                      [&](const std::string& name) {
                          const auto found = table_ownership(db, name);
-                         if (!found) return !stream_for_table(db, name);
+                         if (!found) return !is_taken(name) && !is_taken(active_view(name));
                          return found->owner == own.owner() || found->owner == own.archive_owner();
                      });
 }

@@ -7,7 +7,6 @@ namespace tavro {
 
 namespace {
 
-constexpr std::size_t kMostColumns = 2000;  // of a table in SQLite
 // As many as a run may read: the tools choose the size of their pages, which is often small.
 constexpr int kMostPages = 1000;
 
@@ -32,7 +31,6 @@ std::string tool_stream_code(JsonView tool, const RecordsPlace& place) {
 Json tool_stream(const ToolNames& names, const std::string& code, const std::vector<ToolColumn>& columns,
                  const std::vector<std::string>& key) {
     if (columns.empty()) throw Error("the records have no simple fields (text, number, true/false) to bring in");
-    if (columns.size() > kMostColumns) throw Error("the records have more fields than a table can hold");
     if (key.empty()) throw Error("the records have no fields that tell them apart");
     Json mapping, types = Json::object();
     for (const auto& [name, member, type] : columns) {

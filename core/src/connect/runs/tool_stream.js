@@ -12,7 +12,13 @@ function run(ctx) {
     const answer = ctx.mcp.call($TOOL, args);
     if (answer.isError) throw new Error(`the tool answered an error: ${textOf(answer)}`);
     const records = recordsIn(answer);
-    if (!records) return ctx.moreRecords(`an answer held no list of records: ${textOf(answer)}`);
+    if (!records) {
+      if (read === 0 && holdsLists(answer.structured)) {
+        throw new Error(`the answer has lists, but none at ${PATH?.join('.') || 'the place'} where the records stood ` +
+          'when the tool was brought in: if they stand elsewhere now, bring it in again');
+      }
+      return ctx.moreRecords(`an answer held no list of records: ${textOf(answer)}`);
+    }
     const error = errorIn(answer);
     if (error) ctx.moreRecords(`an answer tells of an error beside its records: ${textOf(error)}`);
     calls++;
@@ -77,11 +83,19 @@ function recordsIn({ content, structured }) {
   return isMember && list === null ? [] : null;
 }
 
+const ERRORS = ['error', 'errors'];
+
+function holdsLists(value) {
+  const found = opened(value);
+  if (Array.isArray(found)) return found.some(isObject);
+  return isObject(found) && Object.keys(found).some(name => !ERRORS.includes(name) && holdsLists(found[name]));
+}
+
 // Some servers leave out the records that they could not read, and say so beside an empty or shorter list.
 function errorIn({ structured }) {
   const answer = opened(structured);
   if (!PATH || !isObject(answer)) return null;
-  const errors = ['error', 'errors'].filter(name => name !== PATH[0]).map(name => answer[name]);
+  const errors = ERRORS.filter(name => name !== PATH[0]).map(name => answer[name]);
   const error = errors.find(value => (isObject(value) ? Object.keys(value).length > 0 : value));
   return error ? { content: [{ text: JSON.stringify(error) }] } : null;
 }

@@ -31,8 +31,6 @@ std::string create_statement(const StreamSpec& shape) {
 
 constexpr std::string_view kActive = "_active";
 
-std::string active_view(std::string_view table) { return std::string(table).append(kActive); }
-
 bool is_taken(db::Connection& db, std::string_view name) {
     return db.count("SELECT count(*) FROM sqlite_master WHERE name=? COLLATE NOCASE", name) > 0;
 }
@@ -54,6 +52,8 @@ void record_active_view(db::Connection& db, std::string_view table) {
 }
 
 }  // namespace
+
+std::string active_view(std::string_view table) { return std::string(table).append(kActive); }
 
 std::vector<StreamSpec> all_streams(db::Connection& db) {
     std::vector<StreamSpec> streams;

@@ -27,6 +27,8 @@ void sealed_table_create(db::Connection& db, const StreamSpec& shape);
 // Adds the columns that an existing table lacks, and gives their names. Nothing is dropped, renamed or retyped.
 std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSpec& shape);
 
+// The name of the table's view.
+std::string active_view(std::string_view table);
 // Makes `<table>_active` anew. Refuses when somebody else's object has that name.
 void stream_active_view_create(db::Connection& db, std::string_view table);
 // Makes it if nothing has that name, as after an earlier release let somebody drop it.

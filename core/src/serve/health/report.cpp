@@ -182,18 +182,22 @@ WHERE c.name=connector AND age=1 AND status=?
 ORDER BY 1, 2, 3)sql",
                                              kStreamsWithRuns);
 
+// Whether the caller sees the stream whole, and it still runs on this connection.
+bool shows_connection(db::Connection& db, const VisibleStreams& visible, const StreamKey& key) {
+    if (!visible.shows(key.connector, key.stream) || !contains(connection_codes(db, key.connector), key.connection))
+        return false;
+    const auto connector = find_connector(db, key.connector);
+    return connector && find_stream(connector->spec, key.stream) && !is_detached(db, connector->spec);
+}
+
 Names streams_left_with(RunStatus status, db::Connection& db, const VisibleStreams& visible) {
     Names streams;
     for (auto& row : db.query(kLastingEnds, status_word(status))) {
-        const auto connector = row.text(0), stream = row.text(1), connection = row.text(2);
-        if (!visible.shows(connector, stream) || !contains(connection_codes(db, connector), connection)) continue;
-        streams.push_back(fmt::format("{}.{} (connection {})", connector, stream, connection));
+        const StreamKey key = {row.text(0), row.text(1), row.text(2)};
+        if (shows_connection(db, visible, key))
+            streams.push_back(fmt::format("{}.{} (connection {})", key.connector, key.stream, key.connection));
     }
     return streams;
-}
-
-bool shows_connection(db::Connection& db, const VisibleStreams& visible, const StreamKey& key) {
-    return visible.shows(key.connector, key.stream) && contains(connection_codes(db, key.connector), key.connection);
 }
 
 Names new_fields(db::Connection& db, const VisibleStreams& visible) {

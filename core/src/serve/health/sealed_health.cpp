@@ -18,12 +18,15 @@ std::string stream_name(const StreamSpec& stream) { return fmt::format("{}/{}", 
 
 // The last clean run saw the table. In a workspace that was imported there may be none, and then the newest rows tell;
 // to ask all rows would take seconds in a large table. A table that nothing has filled yet may wait for its first run
-// for as long as for any other, unless a run of its stream has failed.
+// for as long as for any other, and while that run fills it, unless an earlier run of its stream has failed.
 constexpr std::string_view kStaleness = R"(
 SELECT seen_at, coalesce(seen_at < datetime('now', '-' || (2 * ?1) || ' minutes'),
-    EXISTS(SELECT 1 FROM {0}) OR (SELECT status <> 'ok' FROM _tavro_connector_runs
+    (SELECT status <> 'ok' FROM _tavro_connector_runs
         WHERE connector=?2 AND stream=?3 AND dry_run=0 AND status <> 'running' ORDER BY id DESC LIMIT 1) OR
-    (SELECT sealed_at < datetime('now', '-' || (2 * ?1) || ' minutes') FROM _tavro_tables WHERE name=?4), 0)
+    ((SELECT status FROM _tavro_connector_runs
+        WHERE connector=?2 AND stream=?3 AND dry_run=0 ORDER BY id DESC LIMIT 1) IS NOT 'running' AND
+        (EXISTS(SELECT 1 FROM {0}) OR
+        (SELECT sealed_at < datetime('now', '-' || (2 * ?1) || ' minutes') FROM _tavro_tables WHERE name=?4))), 0)
 FROM (SELECT coalesce(
     (SELECT datetime(started, '+' || (coalesce(elapsed_ms, 0) / 1000) || ' seconds') FROM _tavro_connector_runs
         WHERE id=(SELECT max(id) FROM _tavro_connector_runs

@@ -3,6 +3,7 @@
 #include <future>
 
 #include "base/text.h"
+#include "connections/schedules.h"
 #include "remote_space.h"
 #include "runs/tool_stream.h"
 #include "support/governed_space.h"
@@ -157,6 +158,18 @@ TEST_F(McpBringIn, AnAnswerWithoutAListDeletesNothingAndAnEmptyListAll) {
     }
 }
 
+// Else the table would stay as it is, behind an "ok".
+TEST_F(McpBringIn, AListThatHasMovedFailsTheRun) {
+    remote.serve_structured({{"items", records}});
+    const Json brought = bring_in();
+    for (const Json& moved : {Json{{"data", {{"items", records}}}}, records, Json{{"items", {{"list", records}}}}}) {
+        remote.serve_structured(moved);
+        EXPECT_THAT(members(run_items(), {"status", "error"}),
+                    HasSubstr(R"(["failed","the answer has lists, but none)"));
+        EXPECT_EQ(active(brought), "1a 2b 3c 4d 5e 6f 7g");
+    }
+}
+
 TEST_F(McpBringIn, AnAnswerWithoutAnyResultIsNoEmptyList) {
     Json content = Json::array();
     for (const auto& record : records) content.push_back(text_part(record));
@@ -249,6 +262,66 @@ TEST_F(McpBringIn, EveryFieldHasItsColumnWhereverItFirstAppears) {
     EXPECT_THAT(problems(), testing::Not(HasSubstr("no column yet")));
 }
 
+TEST_F(McpBringIn, TheKeyIsAFieldThatEveryRecordHas) {
+    records = Json::array();
+    for (int i = 0; i < 20; ++i)
+        records.push_back({{"id", i < 15 ? Json(i) : Json()}, {"uuid", fmt::format("u{}", i)}});
+    describe("list_items", {{"offset", 0}, {"limit", kPage}});
+    remote.tool_result = [&](const Json& arguments) {
+        return structured({{"items", slice(records, arguments.value("offset", 0), kPage)}});
+    };
+    EXPECT_EQ(members(bring_in(), {"status", "rows_written", "key"}), R"(["ok",20,"uuid"])");
+    EXPECT_EQ(rows("SELECT count(*), count(_deleted_at) FROM mcp_s127_0_0_1_list_items"), "20,0");
+}
+
+TEST_F(McpBringIn, WhatHasNoRoomForAColumnStaysInTheWholeRecord) {
+    records = Json::array();
+    for (int i = 0; i < 20; ++i) {
+        records.push_back({{"id", i}, {"", "no name"}});
+        for (int field = 0; field < 40; ++field) records[i][fmt::format("f{}_{}", i, field)] = field;
+    }
+    describe("list_items", {{"offset", 0}, {"limit", kPage}});
+    remote.tool_result = [&](const Json& arguments) {
+        return structured({{"items", slice(records, arguments.value("offset", 0), kPage)}});
+    };
+    const Json brought = bring_in();
+    EXPECT_EQ(members(brought, {"status", "rows_written", "note"}),
+              R"(["ok",20,"the table holds no more columns: `_raw` alone has the records' further fields"])");
+    EXPECT_EQ(rows("SELECT f1_39, _raw ->> '$.f19_39' FROM mcp_s127_0_0_1_list_items WHERE id IN (1, 19)"),
+              "39,null null,39");
+    EXPECT_FALSE(run_items().contains("unmapped_fields"));
+}
+
+TEST_F(McpBringIn, AgainKeepsTheScheduleAndTellsThatItIsPaused) {
+    remote.serve_structured({{"items", records}});
+    bring_in();
+    Json stream = call("connector_get", {{"name", kConnector}})["spec"]["streams"][0];
+    stream.update({{"schedule", {{"every_minutes", 60}}}, {"incremental", {{"cursor_field", "id"}}}});
+    call("connector_stream_set", {{"connector", kConnector}, {"stream", stream}});
+    call("connector_run", {{"connector", kConnector}, {"stream", "list_items"}});
+    schedule_set(Caller::administrator(store), {kConnector, "list_items", true, nullptr});
+    EXPECT_THAT(bare_text(bring_in()["note"]), HasSubstr("paused the schedule of list_items"));
+    EXPECT_EQ(members(call("connector_schedule_status")["schedules"][0], {"stream", "enabled", "every_minutes"}),
+              R"(["list_items",false,60])");
+    records.erase(0);
+    remote.serve_structured({{"items", records}});
+    EXPECT_EQ(active(bring_in()), "2b 3c 4d 5e 6f 7g") << "the generated code reads everything, whatever was before";
+}
+
+TEST_F(McpBringIn, HealthForgetsTheFieldsOfAStreamThatIsGone) {
+    remote.tools.push_back({{"name", "list_others"}});
+    remote.serve_structured({{"items", records}});
+    bring_in({{"tool", "list_others"}});
+    bring_in();
+    records[0]["colour"] = "red";
+    remote.serve_structured({{"items", records}});
+    run_items();
+    const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
+    EXPECT_THAT(problems(), HasSubstr("no column yet: colour"));
+    call("connector_stream_remove", {{"connector", kConnector}, {"stream", "list_items"}});
+    EXPECT_THAT(problems(), testing::Not(HasSubstr("no column yet")));
+}
+
 TEST_F(McpBringIn, ToolsAndServersOfOneHostComeInAtOnce) {
     remote.tools = json(R"([{"name":"list_a"},{"name":"list_b"},{"name":"list_c"}])");
     remote.serve_structured({{"items", records}});
@@ -317,16 +390,18 @@ TEST_F(McpBringIn, TellsWhichOfSeveralListsItTook) {
 TEST_F(McpBringIn, DifferentToolsHaveDifferentStreamsAndKeepThem) {
     remote.serve_structured({{{"id", 1}}});
     const std::string stem = "list_customers_of_the_whole_company";
-    const std::vector<std::string> tools = {stem + "_north", stem + "_south", "list-items", "list_items", "Заказы"};
+    const std::vector<std::string> tools = {stem + "_north", stem + "_south", "list-items", "list_items",
+                                            "Заказы",        "all_active",    "all"};
     for (const auto& tool : tools) remote.tools.push_back({{"name", tool}});
     for (int round = 0; round < 2; ++round) {
         std::string tables;
         for (const auto& tool : tools) tables += bare_text(bring_in({{"tool", tool}}).at("table")) + " ";
         EXPECT_EQ(tables,
                   "mcp_s127_0_list_customers_of_the_whole_co mcp_s127_0_list_customers_of_the_whole_2 "
-                  "mcp_s127_0_0_1_list_items mcp_s127_0_0_1_list_items_2 mcp_s127_0_0_1_zakazy ");
+                  "mcp_s127_0_0_1_list_items mcp_s127_0_0_1_list_items_2 mcp_s127_0_0_1_zakazy "
+                  "mcp_s127_0_0_1_all_active mcp_s127_0_0_1_all_2 ");
     }
-    EXPECT_EQ(rows("SELECT json_array_length(spec, '$.streams') FROM _tavro_connectors"), "5");
+    EXPECT_EQ(rows("SELECT json_array_length(spec, '$.streams') FROM _tavro_connectors"), "7");
 }
 
 TEST(ToolNames, ALongHostLeavesRoomForTheTool) {

@@ -182,7 +182,19 @@ TEST_F(StreamRuns, RejectionsAreCountedWhileTheOtherRowsAreWritten) {
     ASSERT_EQ(answer["rejects_sample"].size(), 5U);
     EXPECT_EQ(json_text(answer["rejects_sample"][0]), R"({"reason":"key missing from the record","count":2})");
     EXPECT_THAT(answer["rejects_sample"][1]["reason"].get<std::string>(), testing::StartsWith(R"(size is "4.2": )"));
+    EXPECT_THAT(call("connector_run_list")["runs"][0]["error"].get<std::string>(),
+                testing::StartsWith("2 record(s) have no key (id) and got no row. "
+                                    R"(the table refused 10 record(s): size is "4.2": )"));
     EXPECT_EQ(rows("SELECT count(*) FROM items UNION ALL SELECT count(*) FROM _tavro_watermarks"), "2490 0");
+}
+
+TEST_F(StreamRuns, SayWhichLimitEndedThem) {
+    prepare(kPages, R"({"max_pages":2})");
+    serve(R"([[{"id":1}],[{"id":2}],[{"id":3}]])");
+    EXPECT_THAT(run()["limit_reached"].get<std::string>(), HasSubstr("ended after 2 calls"));
+    prepare("for (let id = 0; ; id++) ctx.emit(Array(10000).fill({id: id % 2}))");
+    EXPECT_THAT(run()["limit_reached"].get<std::string>(), HasSubstr("ended after 100000 records"));
+    EXPECT_THAT(call("connector_run_list")["runs"][0]["error"].get<std::string>(), HasSubstr("100000 records"));
 }
 
 TEST_F(StreamRuns, GetWholeResultsOfTheirQueries) {

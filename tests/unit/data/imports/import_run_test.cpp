@@ -389,22 +389,27 @@ TEST_F(Imports, AppendOnlyWhatIsNew) {
 }
 
 TEST_F(Imports, SayWhatCouldBeTheKey) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"client,amount\na,1\na,1\nb,2\n",
-         "No column of the file and no pair of columns tells its lines apart, so none can be the key: add a column to "
-         "the file that numbers its lines."},
-        {"client,amount,id\na,1,1\na,1,2\nb,2,\n",
-         "No column of the file and no pair of columns tells its lines apart, so none can be the key: add a column to "
-         "the file that numbers its lines."},
-        {"client,amount\na,1\na,2\nb,2\n", "The file's columns 'client' and 'amount' together tell its lines apart."},
-        {"client,id\na,1\na,2\nb,3\n", "The file's column 'id' tells its lines apart."},
+    const std::string later =
+        " the lines apart. A key also does so in later files, which a date, an amount or a text seldom does alone: take "
+        "several columns then.";
+    const std::string none =
+        "Some lines of the file are alike in every column that is filled throughout, so none can be the key: add a column "
+        "to the file that numbers its lines, with numbers that no other file has.";
+    const std::pair<const char*, std::string> cases[] = {
+        {"client,amount\na,1\na,1\nb,2\n", none},
+        {"client,amount,id\na,1,1\na,1,2\nb,2,\n", none},
+        {"client,amount\na,1\na,2\nb,2\n", "In this file 'client' and 'amount' together tell" + later},
+        {"client,id\na,1\na,2\nb,3\n", "In this file 'id' tells" + later},
+        {"day,client,amount\n2026-05-01,a,1\n2026-05-02,a,2\n", "In this file 'day', 'amount' each tell" + later},
+        {"day,client,amount\n2026-05-01,a,1\n2026-05-01,a,2\n2026-05-01,b,1\n2026-05-02,a,1\n",
+         "Only three or more columns of the file together tell its lines apart."},
     };
     for (const auto& [file, advice] : cases) {
         put(file);
         EXPECT_EQ(
             refusal(true, {{"key_columns", {"client"}}}),
             "a row of 'sales' is found by its whole primary key, or by all columns of a unique one. Such keys: id. " +
-                std::string(advice));
+                advice);
     }
 }
 

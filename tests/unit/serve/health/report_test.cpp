@@ -81,7 +81,7 @@ TEST(WorkspaceHealth, NamesEveryTrouble) {
     for (const char* plain : {"leads", "gone"})
         table_define({space, full_person()}, {.name = plain, .columns = {{"a"}}});
     with_writer(space.store, "x", [](db::Connection& db) {
-        for (const char* table : {"deals", "calls", "notes", "fresh", "quiet", "waiting"})
+        for (const char* table : {"deals", "calls", "notes", "fresh", "quiet", "waiting", "filling"})
             sealed_table_create(db, {.connector = "crm", .name = table, .target_table = table});
         for (const std::string server : {"mcp_notes_app", "mcp_left_app"})
             sealed_table_create(db, {.connector = server, .name = "probe", .target_table = server});
@@ -89,8 +89,9 @@ TEST(WorkspaceHealth, NamesEveryTrouble) {
 INSERT INTO calls(_source_id, _seen_at) VALUES('a', datetime('now', '-30 minutes'));
 INSERT INTO notes(_source_id, _seen_at) VALUES('a', datetime('now', '-30 minutes'));
 INSERT INTO quiet(_source_id, _seen_at) VALUES('a', datetime('now', '-30 days'));
+INSERT INTO filling(_source_id) VALUES('a');
 UPDATE _tavro_tables SET detached_at='now' WHERE name='gone';
-UPDATE _tavro_tables SET sealed_at=datetime('now', '-21 minutes') WHERE name='waiting';
+UPDATE _tavro_tables SET sealed_at=datetime('now', '-21 minutes') WHERE name IN ('waiting', 'filling');
 INSERT INTO _tavro_tables(name, kind, sealed_at) VALUES('lost', 'table', 'now');
 INSERT INTO _tavro_purged(table_name) VALUES('cities');
 INSERT INTO _tavro_deps(kind, object, depends_on, optional) VALUES('matview', 'map', 'cities', 0), ('check', 'per_city', 'map', 0);
@@ -103,6 +104,7 @@ INSERT INTO _tavro_connectors(name, spec) VALUES
         {"name":"fresh","target_table":"fresh","schedule":{"every_minutes":5}},
         {"name":"quiet","target_table":"quiet","schedule":{"every_minutes":20}},
         {"name":"waiting","target_table":"waiting","schedule":{"every_minutes":10}},
+        {"name":"filling","target_table":"filling","schedule":{"every_minutes":10}},
         {"name":"leads","target_table":"leads"}, {"name":"gone","target_table":"gone"},
         {"name":"none","target_table":"none"}]}'),
     ('mcp_notes_app', '{"mcp_url":"https://mcp.notes.example/v1","auth":{"kind":"oauth2"}}'),
@@ -119,7 +121,8 @@ INSERT INTO _tavro_checks(name, sql) VALUES('per_city', 'SELECT * FROM map');
 INSERT INTO _tavro_check_results(check_name, ok) VALUES('totals', 1), ('totals', 0), ('style', 0), ('mended', 0), ('mended', 1);
 INSERT INTO _tavro_connector_runs(connector, stream, dry_run, status, started) VALUES
     ('crm', 'deals', 0, 'ok', 'a'), ('crm', 'deals', 0, 'partial', 'b'), ('crm', 'deals', 1, 'ok', 'c'),
-    ('crm', 'quiet', 0, 'ok', datetime('now', '-30 minutes')), ('crm', 'quiet', 0, 'failed', 'd');
+    ('crm', 'quiet', 0, 'ok', datetime('now', '-30 minutes')), ('crm', 'quiet', 0, 'failed', 'd'),
+    ('crm', 'filling', 0, 'running', 'e');
 INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
     });
     const auto report = workspace_health_report({space, full_person()}, {});
@@ -139,13 +142,14 @@ INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
     EXPECT_EQ(json_text(report["sealed_tables"]["detached_tables"]), R"([{"table":"gone","was":"crm/gone"}])");
     EXPECT_EQ(json_text(report["connector_streams"]),
               R"([{"connector":"crm","stream":"deals","last_status":"partial","last_run":"b"},)"
+              R"({"connector":"crm","stream":"filling","last_status":"running","last_run":"e"},)"
               R"({"connector":"crm","stream":"quiet","last_status":"failed","last_run":"d"}])");
     EXPECT_EQ(json_text(report["connectors_without_auth_check"]), R"(["crm"])");
     EXPECT_EQ(workspace_health_report({space, person({"read"})}, {})["policy_review_tasks"].size(), 0U);
     const auto partial = workspace_health_report({space, person({"read"}, {"cities"})}, {});
     EXPECT_EQ(partial["sealed_tables"]["objects_with_a_missing_source"], Json::array());
-    EXPECT_EQ(partial["connector_streams"].size(), 2U);
-    EXPECT_EQ(workspace_health_report({space, person({"read"}, {"deals"})}, {})["connector_streams"].size(), 1U);
+    EXPECT_EQ(partial["connector_streams"].size(), 3U);
+    EXPECT_EQ(workspace_health_report({space, person({"read"}, {"deals"})}, {})["connector_streams"].size(), 2U);
 }
 
 }  // namespace

@@ -49,5 +49,17 @@ async function sendChosen() {
     setResting(isStored);
 }
 
+// Agents tell people to drop the file here. Where a page does not take one, the browser leaves it to show the file.
+function takeDropped(event) {
+    event.preventDefault();
+    const { files } = event.dataTransfer;
+    if (byId("file").disabled || files.length === 0) return;
+    if (files.length > 1) return say("Drop one file: the link takes no more.", "bad");
+    byId("file").files = files;
+    say("");
+}
+
 byId("title").before(mark());
+addEventListener("dragover", (event) => event.preventDefault());
+addEventListener("drop", takeDropped);
 byId("send").addEventListener("click", sendChosen);

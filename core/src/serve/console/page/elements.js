@@ -28,14 +28,16 @@ export function emptyCard(iconName, text) {
 // How a run or an audited action ended.
 export const outcomeBadge = (outcome) => badge(outcome, OUTCOME_TONES[outcome]);
 
-export function note(text, tone) {
-    return el("p", { class: classes("note", tone) }, icon(NOTE_ICONS[tone] ?? "info"), el("span", { text }));
+export function note(text, tone, ...more) {
+    return el("div", { class: classes("note", tone) },
+        icon(NOTE_ICONS[tone] ?? "info"),
+        el("div", {}, el("p", { text }), more));
 }
 
 export function failureNote(text) {
-    const paragraph = note(text, "bad");
-    paragraph.setAttribute("role", "alert");
-    return paragraph;
+    const failure = note(text, "bad");
+    failure.setAttribute("role", "alert");
+    return failure;
 }
 
 // `head` is the title, or { title, subtitle, actions, name }. The name tells the card from others in every drawing, and

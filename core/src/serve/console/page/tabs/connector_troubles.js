@@ -51,7 +51,7 @@ function failedNote(space, connector, stream, run) {
     const { name, every_minutes: minutes, enabled, tried, next_run: next } = stream;
     const runNow = minutes && tried && button("Run now", () => switchSchedule(space, connector, stream, true));
     const mend = ask(space, "Ask Claude to mend it", mendRequest(connector, stream, run));
-    const title = run.unanswered ? `${name}: the service did not answer` : `${name}: ${run.why}`;
+    const title = run.unanswered ? `${name}: the service could not answer` : `${name}: ${run.why}`;
     return troubleNote(title,
         [run.unanswered && muted(run.why), sinceLine([run]), enabled && muted(`It runs again at ${localTime(next)}.`)],
         !run.unanswered && mend, runNow);

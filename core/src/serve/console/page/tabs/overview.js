@@ -43,7 +43,7 @@ function healthNote({ health, connectors }) {
     const problems = health.attention.filter(({ kind }) => !isNew({ health, connectors }) || kind !== "no_backup");
     const first = problems.length === 1 && problemText(problems[0]);
     if (first && first.length < 200) return note(`Needs attention: ${first}`, "bad");
-    if (problems.length > 0) return [note("Needs attention:", "bad"), el("ul", {}, problems.map(problemLine))];
+    if (problems.length > 0) return note("Needs attention:", "bad", el("ul", {}, problems.map(problemLine)));
     return health.ok && note("Healthy", "ok");
 }
 

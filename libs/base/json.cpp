@@ -1,7 +1,6 @@
 #include "base/json.h"
 
 #include <algorithm>
-#include <bit>
 #include <boost/json/basic_parser_impl.hpp>
 #include <boost/json/src.hpp>
 #include <charconv>
@@ -81,7 +80,11 @@ bool have_different_names(const CompactVector<JsonMember>& members) {
 struct Json::ManyMembers {
     static constexpr std::size_t kFew = 32;
 
-    explicit ManyMembers(CompactVector<JsonMember> members) : list(std::move(members)) { rebuild_table(); }
+    // Takes the members over only once there is memory for the table.
+    explicit ManyMembers(CompactVector<JsonMember>&& members) {
+        list = std::move(members);
+        fill_table();
+    }
 
     // The end of the list when there is none.
     std::size_t find(std::string_view name) const {
@@ -91,17 +94,28 @@ struct Json::ManyMembers {
 
     // Adds a missing member.
     Json& add(std::string_view name) {
-        list.emplace_back(std::string(name), nullptr);
-        if (places_.size() < 2 * list.size())
-            rebuild_table();
-        else
-            places_[slot_of(name)] = static_cast<std::uint32_t>(list.size() - 1);
-        return list.back().value();
+        if (places_.size() < 2 * (list.size() + 1)) {
+            places_.resize(4 * places_.size());
+            fill_table();
+        }
+        // The name may be the text of a member, which is about to move.
+        auto& place = places_[slot_of(name)];
+        auto& added = list.emplace_back(std::string(name), nullptr);
+        place = static_cast<std::uint32_t>(list.size() - 1);
+        return added.value();
     }
 
     void erase(const JsonMember* member) {
+        const auto place = static_cast<std::uint32_t>(member - list.begin());
+        auto slot = slot_of(member->key());
         list.erase(member, member + 1);
-        rebuild_table();
+        for (auto& other : places_) other -= other > place && other != kFree;
+        places_[slot] = kFree;
+        // A name that found its own slot taken stands in one of the next, up to the first that is free.
+        for (slot = next(slot); places_[slot] != kFree; slot = next(slot)) {
+            const auto moved = std::exchange(places_[slot], kFree);
+            places_[slot_of(list[moved].key())] = moved;
+        }
     }
 
     CompactVector<JsonMember> list;
@@ -111,18 +125,19 @@ struct Json::ManyMembers {
 
     // Where the name's place is written, or will be.
     std::size_t slot_of(std::string_view name) const {
-        const auto last = places_.size() - 1;
-        auto slot = hash_of(name) & last;
-        while (places_[slot] != kFree && list[places_[slot]].key() != name) slot = (slot + 1) & last;
+        auto slot = hash_of(name) & (places_.size() - 1);
+        while (places_[slot] != kFree && list[places_[slot]].key() != name) slot = next(slot);
         return slot;
     }
+    std::size_t next(std::size_t slot) const { return (slot + 1) & (places_.size() - 1); }
 
-    void rebuild_table() {
-        places_.assign(std::bit_ceil(4 * list.size() + 1), kFree);
+    void fill_table() {
+        std::ranges::fill(places_, kFree);
         for (std::size_t i = 0; i < list.size(); ++i) places_[slot_of(list[i].key())] = static_cast<std::uint32_t>(i);
     }
 
-    std::vector<std::uint32_t> places_;  // its size is a power of two
+    // Its size is a power of two, and never less than twice the number of members.
+    std::vector<std::uint32_t> places_ = std::vector<std::uint32_t>(8 * kFew);
 };
 
 Json::Json(std::string_view characters, Kind few, Kind many) : Json(few) {

@@ -44,7 +44,6 @@ asio::awaitable<Wire::Arrival> Wire::read_when_idle(Deadline deadline) {
 }
 
 void Wire::watch_end(std::shared_ptr<CancelFlag> flag) {
-    if (!unread().empty()) return;
     socket_.async_wait(Socket::wait_read, [socket = socket_.native_handle(), flag = std::move(flag)](ErrorCode error) {
         if (error) return;
         char next;

@@ -32,14 +32,15 @@ bool is_position(std::string_view name, std::string_view value) {
 
 // Moves the positions out of an object and the objects in it.
 void take_positions(Json& object, std::string& positions) {
-    std::vector<std::string> taken;
+    Json others = Json::object();
     for (auto& [name, value] : object.items()) {
         if (value.is_object()) take_positions(value, positions);
-        if (value.is_structured() || value.is_null() || !is_position(name, bare_text(value))) continue;
-        positions += bare_text(value) + '\n';
-        taken.push_back(name);
+        if (value.is_structured() || value.is_null() || !is_position(name, bare_text(value)))
+            others[name] = std::move(value);
+        else
+            positions += bare_text(value) + '\n';
     }
-    for (const auto& name : taken) object.erase(name);
+    object = std::move(others);
 }
 
 // The members around the list of records, which is the longest part of an answer. A member of a record may be called

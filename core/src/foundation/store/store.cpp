@@ -207,19 +207,25 @@ class Store::Connections {
         }
     }
 
-    // Copies into the file what no read needs in the journal any more, while others write.
-    void copy_journal() {
-        auto copier = db::Connection::writer(store_.file_);
-        apply_key(copier, store_.key_hex_);
-        sqlite3_wal_checkpoint_v2(copier.handle(), "main", SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+    // Copies into the file what no read needs in the journal any more, while others write. False when the file does not
+    // open, which must not keep other workspaces from their turn.
+    bool copy_journal() {
+        try {
+            auto copier = db::Connection::writer(store_.file_);
+            apply_key(copier, store_.key_hex_);
+            sqlite3_wal_checkpoint_v2(copier.handle(), "main", SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+            return true;
+        } catch (const std::exception& error) {
+            spdlog::error("the journal of workspace '{}' stays as it is: {}", store_.workspace_, error.what());
+            return false;
+        }
     }
 
-    // False when reads, another write or another process were in the way. As soon as nobody reads what is older than
-    // the end of the journal, all of it is in the file. Whoever begins to read then needs no journal and is not waited
-    // for, but whoever began before is. So each try must come soon after the last.
+    // False when the file did not open, or when reads, another write or another process were in the way. As soon as
+    // nobody reads what is older than the end of the journal, all of it is in the file. Whoever begins to read then
+    // needs no journal and is not waited for, but whoever began before is. So each try must come soon after the last.
     bool empty_journal(std::chrono::milliseconds patience) {
-        copy_journal();
-        if (!turns_.lock_within(kPatienceForTurn)) return false;
+        if (!copy_journal() || !turns_.lock_within(kPatienceForTurn)) return false;
         const auto end = std::chrono::steady_clock::now() + patience;
         sqlite3_busy_timeout(writer_.handle(), 0);
         const auto try_once = [&] {

@@ -173,6 +173,9 @@ TEST_F(Views, AnEndlessPersistedViewIsStopped) {
 }
 
 TEST_F(Views, AnEndlessPersistedViewHoldsUpNobodyAndEndsWithItsCaller) {
+    const auto folder = shop.store.file().parent_path();
+    const auto files = [&] { return std::distance(std::filesystem::directory_iterator(folder), {}); };
+    const auto usual = files();
     CancelFlag gone;
     const Caller waiting(shop, ana, gone.token());
     auto defined = std::async(std::launch::async, [&] {
@@ -182,9 +185,6 @@ TEST_F(Views, AnEndlessPersistedViewHoldsUpNobodyAndEndsWithItsCaller) {
                                   .persisted = true});
         });
     });
-    const auto folder = shop.store.file().parent_path();
-    const auto files = [&] { return std::distance(std::filesystem::directory_iterator(folder), {}); };
-    const auto usual = files();
     ASSERT_TRUE(test::eventually([&] { return files() > usual; }));
     shop.execute("UPDATE orders SET amount=amount+1");
     EXPECT_EQ(defined.wait_for(std::chrono::seconds(0)), std::future_status::timeout);

@@ -75,6 +75,14 @@ TEST(Journal, ALongQueryKeepsWritesWaitingShortlyUntilItIsMuchTooLong) {
     EXPECT_EQ(patience_at(1000), 30s);
 }
 
+// Other workspaces come after it.
+TEST(Journal, OfADamagedWorkspaceHoldsNobodyUp) {
+    Space space;
+    std::fstream(space.store.file()) << std::string(4096, 'x');
+    space.store.fold_journal_next();
+    EXPECT_NO_THROW(space.store.fold_journal());
+}
+
 TEST(Leftovers, OfAKilledProcessGoWhenTheWorkspaceOpens) {
     const test::TempFolder folder;
     const auto open = [&] { return Store(folder.path(), "default", test::kMasterKey).file(); };

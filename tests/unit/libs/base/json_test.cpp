@@ -131,6 +131,16 @@ TEST(Json, TakesOnAPartOfItself) {
     EXPECT_EQ(value[0][2], whole["a"]["b"]);
 }
 
+TEST(Json, AddsAMemberUnderATextOfItsOwn) {
+    Json value = {{"kind", "the end"}};
+    for (int i = 0; i < 500; ++i) {
+        value[value["kind"].text()] = i;
+        ASSERT_EQ(value["the end"], i) << "among " << value.size();
+        value.erase("the end");
+        value[fmt::format("member {}", i)] = i;
+    }
+}
+
 TEST(Json, RefusesToBeReadAsAnotherKind) {
     const Json value = {{"text", "5"}, {"number", 5}};
     EXPECT_THROW(value["text"].get<int>(), std::logic_error);

@@ -123,16 +123,18 @@ class ServerTest : public testing::Test {
 };
 
 TEST_F(ServerTest, TellsAHandlerThatItsPeerIsGone) {
-    for (const bool with_reset : {false, true}) {
+    // A peer may already have sent its next request.
+    for (const auto& [with_reset, next] :
+         {std::pair(false, ""), std::pair(true, ""), std::pair(false, "GET / HTTP/1.1\r\n\r\n")}) {
         started_ = {};
         abandoned_ = {};
         {
             RawSocket peer(server_.port());
-            EXPECT_TRUE(peer.send("GET /patient HTTP/1.1\r\n\r\n"));
+            EXPECT_TRUE(peer.send(std::string("GET /patient HTTP/1.1\r\n\r\n") + next));
             started_.get_future().wait();
             if (with_reset) peer.reset_when_closed();
         }
-        EXPECT_TRUE(abandoned_.get_future().get()) << "with reset: " << with_reset;
+        EXPECT_TRUE(abandoned_.get_future().get()) << "with reset: " << with_reset << next;
     }
 }
 

@@ -58,75 +58,56 @@ double nearest_double(std::string_view digits) {
     return digits.starts_with('-') ? -number : number;
 }
 
+// False when it is not sure. For a few members.
+bool have_different_names(const CompactVector<JsonMember>& members) {
+    std::uint64_t seen = 0;
+    for (std::size_t i = 0; i < members.size(); ++i) {
+        // Most names differ from all others in their length and their last letter.
+        const auto& name = members[i].key();
+        const auto mark = std::uint64_t{1}
+                          << ((name.size() * 7 + (name.empty() ? 0 : static_cast<unsigned char>(name.back()))) % 64);
+        if ((seen & mark) != 0) {
+            for (std::size_t k = 0; k < i; ++k)
+                if (members[k].key() == name) return false;
+        }
+        seen |= mark;
+    }
+    return true;
+}
+
 }  // namespace
 
-// Members in their order. Once they are many, a table leads from each name to its place.
-struct Json::Members {
-    std::vector<JsonMember> list;
+// The members of an object that has, or had, more than a few. A table leads from each name to its place.
+struct Json::ManyMembers {
+    static constexpr std::size_t kFew = 32;
 
-    Members() = default;
-    explicit Members(std::vector<JsonMember> members) {
-        if (have_different_names(members)) {
-            list = std::move(members);
-            if (list.size() > kFew) rebuild_table();
-        } else {
-            for (auto& [name, value] : members) at(name) = std::move(value);
-        }
-    }
+    explicit ManyMembers(CompactVector<JsonMember> members) : list(std::move(members)) { rebuild_table(); }
 
     // The end of the list when there is none.
     std::size_t find(std::string_view name) const {
-        if (places_.empty()) {
-            std::size_t place = 0;
-            while (place < list.size() && list[place].key() != name) ++place;
-            return place;
-        }
         const auto place = places_[slot_of(name)];
         return place == kFree ? list.size() : place;
     }
 
     // Adds a missing member.
-    Json& at(std::string_view name) {
-        if (const auto place = find(name); place < list.size()) return list[place].value();
-        if (list.size() == kFree) throw std::length_error("a JSON object has too many members");
+    Json& add(std::string_view name) {
         list.emplace_back(std::string(name), nullptr);
-        if (list.size() > kFew) {
-            if (places_.size() < 2 * list.size())
-                rebuild_table();
-            else
-                places_[slot_of(name)] = static_cast<std::uint32_t>(list.size() - 1);
-        }
+        if (places_.size() < 2 * list.size())
+            rebuild_table();
+        else
+            places_[slot_of(name)] = static_cast<std::uint32_t>(list.size() - 1);
         return list.back().value();
     }
 
-    void erase(std::size_t place) {
-        list.erase(list.begin() + static_cast<std::ptrdiff_t>(place));
-        places_.clear();
-        if (list.size() > kFew) rebuild_table();
+    void erase(const JsonMember* member) {
+        list.erase(member, member + 1);
+        rebuild_table();
     }
+
+    CompactVector<JsonMember> list;
 
   private:
-    static constexpr std::size_t kFew = 32;
     static constexpr std::uint32_t kFree = std::numeric_limits<std::uint32_t>::max();
-
-    // False when it is not sure.
-    static bool have_different_names(const std::vector<JsonMember>& members) {
-        if (members.size() > kFew) return false;
-        std::uint64_t seen = 0;
-        for (std::size_t i = 0; i < members.size(); ++i) {
-            // Most names differ from all others in their length and their last letter.
-            const auto& name = members[i].key();
-            const auto mark = std::uint64_t{1}
-                              << ((name.size() * 7 + (name.empty() ? 0 : static_cast<unsigned char>(name.back()))) %
-                                  64);
-            if ((seen & mark) != 0) {
-                for (std::size_t k = 0; k < i; ++k)
-                    if (members[k].key() == name) return false;
-            }
-            seen |= mark;
-        }
-        return true;
-    }
 
     // Where the name's place is written, or will be.
     std::size_t slot_of(std::string_view name) const {
@@ -137,7 +118,7 @@ struct Json::Members {
     }
 
     void rebuild_table() {
-        places_.assign(std::bit_ceil(4 * list.size()), kFree);
+        places_.assign(std::bit_ceil(4 * list.size() + 1), kFree);
         for (std::size_t i = 0; i < list.size(); ++i) places_[slot_of(list[i].key())] = static_cast<std::uint32_t>(i);
     }
 
@@ -158,12 +139,19 @@ Json::Json(std::string_view characters, Kind few, Kind many) : Json(few) {
     large_.kind = many;
 }
 
+Json::Json(CompactVector<Json> elements) : Json(Kind::array) { large_.elements = std::move(elements); }
+
 Json::Json(std::vector<Json> elements) : Json(Kind::array) {
-    if (!elements.empty()) large_.elements = new std::vector<Json>(std::move(elements));
+    reserve(elements.size());
+    for (auto& element : elements) push_back(std::move(element));
 }
 
-Json::Json(std::vector<JsonMember> members) : Json(Kind::object) {
-    if (!members.empty()) large_.members = new Members(std::move(members));
+Json::Json(CompactVector<JsonMember> members) : Json(Kind::object) {
+    if (members.size() <= ManyMembers::kFew && have_different_names(members)) {
+        large_.members = std::move(members);
+    } else {
+        for (auto& [name, value] : members) (*this)[name] = std::move(value);
+    }
 }
 
 Json::Json(std::initializer_list<JsonItem> items) : Json(from_braces({items.begin(), items.size()})) {}
@@ -171,7 +159,7 @@ Json::Json(std::initializer_list<JsonItem> items) : Json(from_braces({items.begi
 Json Json::from_braces(std::span<const JsonItem> items) {
     if (items.empty()) return nullptr;
     if (!std::ranges::all_of(items, &JsonItem::is_member)) return array_of(items);
-    std::vector<JsonMember> members;
+    CompactVector<JsonMember> members;
     members.reserve(items.size());
     for (const auto& item : items) {
         auto name = item.items_[0].json();
@@ -181,7 +169,7 @@ Json Json::from_braces(std::span<const JsonItem> items) {
 }
 
 Json Json::array_of(std::span<const JsonItem> items) {
-    std::vector<Json> elements;
+    CompactVector<Json> elements;
     elements.reserve(items.size());
     for (const auto& item : items) elements.push_back(item.json());
     return elements;
@@ -197,10 +185,13 @@ Json::Json(const Json& other) : small_(other.small_) {
             std::copy_n(other.large_.text, large_.size, large_.text);
             break;
         case Kind::array:
-            if (other.large_.elements) large_.elements = new std::vector<Json>(*other.large_.elements);
+            std::construct_at(&large_.elements, other.large_.elements);
             break;
         case Kind::object:
-            if (other.large_.members) large_.members = new Members(*other.large_.members);
+            std::construct_at(&large_.members, other.large_.members);
+            break;
+        case Kind::large_object:
+            large_.many_members = new ManyMembers(*other.large_.many_members);
             break;
         default:
             break;
@@ -211,9 +202,11 @@ void Json::release() noexcept {
     if (small_.kind <= Kind::long_text)
         delete[] large_.text;
     else if (small_.kind == Kind::array)
-        delete large_.elements;
+        std::destroy_at(&large_.elements);
+    else if (small_.kind == Kind::object)
+        std::destroy_at(&large_.members);
     else
-        delete large_.members;
+        delete large_.many_members;
 }
 
 bool Json::flag() const {
@@ -251,23 +244,20 @@ bool Json::needs_digits() const {
     return is_long_whole || !double_holds(characters());
 }
 
-std::vector<Json>& Json::elements() {
+CompactVector<Json>& Json::elements() {
     if (is_null()) *this = array();
     if (!is_array()) refuse_kind(*this, "a list");
-    if (!large_.elements) large_.elements = new std::vector<Json>;
-    return *large_.elements;
+    return large_.elements;
 }
 
-Json::Members& Json::own_members() {
+void Json::require_object() {
     if (is_null()) *this = object();
     if (!is_object()) refuse_kind(*this, "an object");
-    if (!large_.members) large_.members = new Members;
-    return *large_.members;
 }
 
 std::size_t Json::size() const {
-    if (is_array()) return large_.elements ? large_.elements->size() : 0;
-    if (is_object()) return large_.members ? large_.members->list.size() : 0;
+    if (is_array()) return large_.elements.size();
+    if (is_object()) return items().size();
     return is_null() ? 0 : 1;
 }
 
@@ -287,10 +277,10 @@ Json::const_iterator Json::end() const { return begin() + static_cast<std::ptrdi
 
 Json::iterator Json::end() { return begin() + static_cast<std::ptrdiff_t>(size()); }
 
-const std::vector<Json>& Json::elements() const {
-    static const std::vector<Json> none;
+const CompactVector<Json>& Json::elements() const {
+    static const CompactVector<Json> none;
     if (!is_null() && !is_array()) refuse_kind(*this, "a list");
-    return size() == 0 ? none : *large_.elements;
+    return is_null() ? none : large_.elements;
 }
 
 Json& Json::at(std::size_t index) { return const_cast<Json&>(std::as_const(*this).at(index)); }
@@ -310,7 +300,8 @@ Json& Json::operator[](std::size_t index) {
 void Json::push_back(Json element) { elements().push_back(std::move(element)); }
 
 std::span<const JsonMember> Json::items() const {
-    return !is_object() || empty() ? std::span<const JsonMember>() : large_.members->list;
+    if (!is_object()) return {};
+    return small_.kind == Kind::object ? large_.members : large_.many_members->list;
 }
 
 std::span<JsonMember> Json::items() {
@@ -318,7 +309,30 @@ std::span<JsonMember> Json::items() {
     return {const_cast<JsonMember*>(members.data()), members.size()};
 }
 
-Json& Json::operator[](std::string_view name) { return own_members().at(name); }
+Json& Json::operator[](std::string_view name) {
+    require_object();
+    const auto place = place_of(name);
+    return place < size() ? items()[place].value() : add_member(name);
+}
+
+std::size_t Json::place_of(std::string_view name) const {
+    if (small_.kind == Kind::large_object) return large_.many_members->find(name);
+    const auto members = items();
+    std::size_t place = 0;
+    while (place < members.size() && members[place].key() != name) ++place;
+    return place;
+}
+
+Json& Json::add_member(std::string_view name) {
+    if (small_.kind == Kind::object) {
+        auto& members = large_.members;
+        if (members.size() < ManyMembers::kFew) return members.emplace_back(std::string(name), nullptr).value();
+        auto many = std::make_unique<ManyMembers>(std::move(members));
+        large_.many_members = many.release();
+        small_.kind = Kind::large_object;
+    }
+    return large_.many_members->add(name);
+}
 
 const Json& Json::operator[](std::string_view name) const {
     const auto found = find(name);
@@ -337,7 +351,7 @@ bool Json::contains(std::string_view name) const { return find(name) != end(); }
 
 Json::const_iterator Json::find(std::string_view name) const {
     if (!is_object() || size() == 0) return end();
-    return begin() + static_cast<std::ptrdiff_t>(large_.members->find(name));
+    return begin() + static_cast<std::ptrdiff_t>(place_of(name));
 }
 
 Json::iterator Json::find(std::string_view name) {
@@ -350,10 +364,12 @@ std::string Json::value(std::string_view name, const char* fallback) const {
 
 Json::iterator Json::erase(const_iterator at) {
     const auto place = at - std::as_const(*this).begin();
-    if (is_object())
-        own_members().erase(static_cast<std::size_t>(place));
+    if (!is_object())
+        elements().erase(elements().begin() + place, elements().begin() + place + 1);
+    else if (small_.kind == Kind::object)
+        large_.members.erase(large_.members.begin() + place, large_.members.begin() + place + 1);
     else
-        elements().erase(elements().begin() + place);
+        large_.many_members->erase(large_.many_members->list.begin() + place);
     return begin() + place;
 }
 
@@ -371,8 +387,8 @@ void Json::update(const Json& other) {
 }
 
 void Json::reserve(std::size_t count) {
-    if (is_object()) own_members().list.reserve(count);
-    if (is_array()) elements().reserve(count);
+    if (small_.kind == Kind::object) large_.members.reserve(count);
+    if (is_array()) large_.elements.reserve(count);
 }
 
 std::partial_ordering Json::compare(const Json& a, const Json& b) {
@@ -389,10 +405,9 @@ bool operator==(const Json& a, const Json& b) {
                 significant_digits(json_text(a)) == significant_digits(json_text(b)));
     }
     if (a.is_string() && b.is_string()) return a.text() == b.text();
-    if (a.small_.kind != b.small_.kind) return false;
-    if (a.is_boolean()) return a.flag() == b.flag();
-    if (a.is_array()) return a.elements() == b.elements();
-    if (!a.is_object()) return true;
+    if (a.is_boolean() && b.is_boolean()) return a.flag() == b.flag();
+    if (a.is_array() && b.is_array()) return std::ranges::equal(a.elements(), b.elements());
+    if (!a.is_object() || !b.is_object()) return a.is_null() && b.is_null();
     return std::ranges::equal(a.items(), b.items(), [](const auto& one, const auto& other) {
         return one.key() == other.key() && one.value() == other.value();
     });
@@ -450,7 +465,7 @@ class Builder {
     bool on_object_end(std::size_t size, error_code&) {
         const auto name = names_.end() - static_cast<std::ptrdiff_t>(size);
         const auto value = values_.end() - static_cast<std::ptrdiff_t>(size);
-        std::vector<JsonMember> members;
+        CompactVector<JsonMember> members;
         members.reserve(size);
         for (std::size_t i = 0; i < size; ++i) members.emplace_back(std::move(name[i]), std::move(value[i]));
         names_.erase(name, names_.end());
@@ -491,16 +506,19 @@ class Builder {
 
     // Takes out the last of the values that wait. Where these are most of very many, their list itself is given away:
     // moving them into another one would take as much memory again.
-    std::vector<Json> take_last(std::size_t size) {
-        const auto first = values_.end() - static_cast<std::ptrdiff_t>(size);
-        if (size < kMany || 2 * size < values_.size()) {
-            std::vector<Json> last(std::make_move_iterator(first), std::make_move_iterator(values_.end()));
-            values_.erase(first, values_.end());
-            return last;
-        }
-        std::vector<Json> others(std::make_move_iterator(values_.begin()), std::make_move_iterator(first));
-        values_.erase(values_.begin(), first);
+    CompactVector<Json> take_last(std::size_t size) {
+        auto* const first = values_.end() - size;
+        if (size < kMany || 2 * size < values_.size()) return take(first, values_.end());
+        auto others = take(values_.begin(), first);
         return std::exchange(values_, std::move(others));
+    }
+
+    CompactVector<Json> take(Json* first, Json* last) {
+        CompactVector<Json> taken;
+        taken.reserve(static_cast<std::size_t>(last - first));
+        for (auto* value = first; value != last; ++value) taken.push_back(std::move(*value));
+        values_.erase(first, last);
+        return taken;
     }
 
     bool add(Json value) {
@@ -520,7 +538,7 @@ class Builder {
         return part_.append(rest.data(), rest.size());
     }
 
-    std::vector<Json> values_;
+    CompactVector<Json> values_;
     std::vector<std::string> names_;
     bool repeats_member_ = false;
     std::string part_;  // what came of a text or number before its last part

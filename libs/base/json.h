@@ -15,6 +15,8 @@
 #include <utility>
 #include <vector>
 
+#include "base/compact_vector.h"
+
 namespace tavro {
 
 class Json;
@@ -68,9 +70,10 @@ class Json {
     Json(std::string_view text) : Json(text, Kind::short_text, Kind::long_text) {}
     Json(const std::string& text) : Json(std::string_view(text)) {}
     Json(const char* text) : Json(std::string_view(text)) {}
+    Json(CompactVector<Json> elements);
     Json(std::vector<Json> elements);
     // Of two members with one name, the last keeps its value and the first its place.
-    Json(std::vector<JsonMember> members);
+    Json(CompactVector<JsonMember> members);
     template <JsonList List>
     Json(const List& list);
     Json(std::initializer_list<JsonItem> items);
@@ -106,7 +109,7 @@ class Json {
     bool needs_digits() const;
     bool is_string() const { return small_.kind == Kind::short_text || small_.kind == Kind::long_text; }
     bool is_array() const { return small_.kind == Kind::array; }
-    bool is_object() const { return small_.kind == Kind::object; }
+    bool is_object() const { return small_.kind >= Kind::object; }
     bool is_structured() const { return is_array() || is_object(); }
 
     // The value as a T: a text as std::string, a flag as bool, any number as every type of numbers, an array as a
@@ -130,8 +133,8 @@ class Json {
     const_iterator end() const;
 
     // Arrays. Null becomes one as soon as something is added.
-    std::vector<Json>& elements();
-    const std::vector<Json>& elements() const;
+    CompactVector<Json>& elements();
+    const CompactVector<Json>& elements() const;
     Json& at(std::size_t index);
     const Json& at(std::size_t index) const;
     const Json& operator[](std::size_t index) const { return at(index); }
@@ -200,7 +203,7 @@ class Json {
     std::string dump(int indent = -1) const;
 
   private:
-    struct Members;
+    struct ManyMembers;
     class Writer;
     friend class JsonItem;
     friend std::string json_text(const Json& value, int indent);
@@ -217,7 +220,8 @@ class Json {
         long_number,
         long_text,
         array,
-        object
+        object,
+        large_object
     };
     struct Small {
         Kind kind;
@@ -231,8 +235,9 @@ class Json {
             std::uint64_t whole;
             double real;
             char* text;
-            std::vector<Json>* elements;  // none while there are no elements yet
-            Members* members;             // likewise
+            CompactVector<Json> elements;
+            CompactVector<JsonMember> members;
+            ManyMembers* many_members;  // of a large object
         };
     };
 
@@ -241,7 +246,10 @@ class Json {
     bool keeps_digits() const { return small_.kind == Kind::short_number || small_.kind == Kind::long_number; }
     // Of a text, or of a number that keeps its digits.
     std::string_view characters() const;
-    Members& own_members();
+    void require_object();
+    // As many as there are members when there is none of that name.
+    std::size_t place_of(std::string_view name) const;
+    Json& add_member(std::string_view name);
     static Json from_braces(std::span<const JsonItem> items);
     static Json array_of(std::span<const JsonItem> items);
     void release() noexcept;

@@ -169,6 +169,7 @@ consoleTest("a team tells before it is saved whose data it opens and closes", as
     const joins = "Save Vertrieb Süd?\n\ncy@example.org will see only customers.";
     await whenAsked(page, joins, "yes", () => press(section, "Save team"));
     await ui.toast("Saved Vertrieb Süd");
+    await eventually(async () => (await section.getByLabel("Team name").inputValue()) === "", "the empty form");
 
     await section.getByLabel("Team name").fill("Vertrieb Süd");
     await section.getByLabel("Members").fill("bob@example.org eve@example.org");

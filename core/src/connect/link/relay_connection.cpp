@@ -2,6 +2,8 @@
 
 #include <spdlog/spdlog.h>
 
+#include "jobs/shares.h"
+
 namespace tavro {
 
 namespace {
@@ -16,6 +18,14 @@ constexpr auto kHubSilenceLimit = std::chrono::hours(24 * 365);
 std::uint64_t stream_number(JsonView frame) {
     const auto& sid = frame.json("sid");
     return sid.is_number_unsigned() ? sid.get<std::uint64_t>() : 0;
+}
+
+void log_failure_of(const auto& work) {
+    try {
+        work();
+    } catch (const std::exception& error) {
+        spdlog::error("relay: {}", error.what());
+    }
 }
 
 std::string close_frame(std::uint64_t sid) { return json_text({{"t", "stream_close"}, {"sid", sid}}); }
@@ -44,46 +54,34 @@ void RelayConnection::receive(std::string_view text) {
     } else if (kind == "stream_close") {
         remove_stream(sid);
     } else if (value.contains("id")) {
-        if (requests_.waiting_size > kMostWaiting) {
+        if (waiting_size_ > kMostWaiting) {
             socket_->send(json_text(relay_refusal(frame, 503, "too many requests wait")));
             return;
         }
-        enqueue(requests_, {text.size(), [this, request = std::move(value)] { replay(request); }});
+        enqueue(std::move(value), text.size());
     }
 }
 
 void RelayConnection::end() {
     ended_.raise();
     const std::lock_guard lock(mutex_);
-    for (auto* line : {&requests_, &openings_}) {
-        line->waiting.clear();
-        line->waiting_size = 0;
-    }
+    openings_.clear();
     while (!streams_.empty()) remove_stream(streams_.begin()->first)->discarded = true;
 }
 
-void RelayConnection::enqueue(Line& line, Job job) {
-    line.waiting_size += job.size;
-    line.waiting.push_back(std::move(job));
-    if (line.free_places > 0 && services_.pool.post([self = shared_from_this(), &line] { self->work_off(line); }))
-        --line.free_places;
-}
-
-void RelayConnection::work_off(Line& line) {
-    std::unique_lock lock(mutex_);
-    while (!line.waiting.empty()) {
-        const auto job = std::move(line.waiting.front());
-        line.waiting.pop_front();
-        line.waiting_size -= job.size;
-        lock.unlock();
-        try {
-            job.run();
-        } catch (const std::exception& error) {
-            spdlog::error("relay: {}", error.what());
-        }
-        lock.lock();
-    }
-    ++line.free_places;
+// One client's slow requests keep those of others waiting here as little as at the server itself.
+void RelayConnection::enqueue(Json request, std::size_t size) {
+    const auto shares = request_shares(Asking::agent, "", relay_client(request));
+    waiting_size_ += size;
+    services_.pool.post(
+        [self = shared_from_this(), size, request = std::move(request)] {
+            {
+                const std::lock_guard lock(self->mutex_);
+                self->waiting_size_ -= size;
+            }
+            if (!self->ended_.raised()) log_failure_of([&] { self->replay(request); });
+        },
+        shares);
 }
 
 void RelayConnection::replay(const Json& frame) {
@@ -98,7 +96,20 @@ void RelayConnection::begin_stream(std::uint64_t sid, std::string_view path) {
     }
     if (const auto replaced = remove_stream(sid)) replaced->discarded = true;
     const auto stream = streams_[sid] = std::make_shared<Stream>(Stream{sid});
-    enqueue(openings_, {0, [this, stream] { open_stream(stream); }});
+    openings_.push_back(stream);
+    if (!opens_streams_) opens_streams_ = services_.pool.post([self = shared_from_this()] { self->open_streams(); });
+}
+
+void RelayConnection::open_streams() {
+    std::unique_lock lock(mutex_);
+    while (!openings_.empty()) {
+        const auto stream = std::move(openings_.front());
+        openings_.pop_front();
+        lock.unlock();
+        log_failure_of([&] { open_stream(stream); });
+        lock.lock();
+    }
+    opens_streams_ = false;
 }
 
 void RelayConnection::open_stream(const StreamPointer& stream) {

@@ -30,9 +30,8 @@ struct RelayServices {
 // The work that arrives over one connection to the vendor's relay. Each frame is a JSON object:
 //
 //   {type: "ping"}                                 answered by {type: "pong"}
-//   {id, method, path, headers, workspace, body}   a request, answered by {id, status, headers, body}; the status is
-//   503
-//                                                  while 8 MB of earlier ones wait
+//   {id, method, path, headers, workspace, body}   a request, answered by {id, status, headers, body}; while 8 MB of
+//                                                  earlier ones wait, the status is 503
 //   {t: "stream_open", sid, path: "/hub"}          begins a numbered stream to the local hub
 //   {t: "stream_data", sid, data}                  one message of a stream, in either direction
 //   {t: "stream_close", sid}                       its end, in either direction
@@ -56,26 +55,15 @@ class RelayConnection : public std::enable_shared_from_this<RelayConnection> {
     };
     using StreamPointer = std::shared_ptr<Stream>;
 
-    // Jobs that start in the order of their arrival, so many at once.
-    struct Job {
-        std::size_t size;  // of the text that it holds
-        std::function<void()> run;
-    };
-    struct Line {
-        std::size_t free_places;
-        std::deque<Job> waiting = {};
-        std::size_t waiting_size = 0;
-    };
-
     // These five are called under the mutex.
-    void enqueue(Line& line, Job job);
+    void enqueue(Json request, std::size_t size);
     void begin_stream(std::uint64_t sid, std::string_view path);
     void pass_to_hub(std::uint64_t sid, std::string text);
     StreamPointer remove_stream(std::uint64_t sid);
     bool is_current(const StreamPointer& stream) const;
 
-    void work_off(Line& line);
     void replay(const Json& frame);
+    void open_streams();
     void open_stream(const StreamPointer& stream);
     void pass_to_relay(const StreamPointer& stream, std::string text);
     void finish_stream(const StreamPointer& stream);
@@ -86,9 +74,10 @@ class RelayConnection : public std::enable_shared_from_this<RelayConnection> {
     CancelFlag ended_{services_.stop.token()};
 
     std::mutex mutex_;
-    Line requests_{8};
+    std::size_t waiting_size_ = 0;  // of the requests that have no thread yet
     // Streams open one after the other, because the hub keeps the companion that came last.
-    Line openings_{1};
+    std::deque<StreamPointer> openings_;
+    bool opens_streams_ = false;
     std::map<std::uint64_t, StreamPointer> streams_;
 };
 

@@ -70,6 +70,12 @@ std::string LocalServer::url(std::string_view scheme, std::string_view path) con
     return fmt::format("{}://127.0.0.1:{}{}", scheme, port, path);
 }
 
+std::string relay_client(JsonView frame) {
+    for (const auto& [name, value] : frame.object("headers").items())
+        if (ascii_iequals(name, "x-tavro-client")) return text_or_empty(value);
+    return "";
+}
+
 Json relay_refusal(JsonView frame, int status, std::string_view reason) {
     return answer_frame(frame, {.status = status, .body = std::string(reason)});
 }

@@ -23,6 +23,9 @@ struct LocalServer {
 Json relay_replay_request(JsonView frame, const LocalServer& local, net::HttpClient& http,
                           std::chrono::milliseconds timeout, const std::stop_token& cancel);
 
+// The client from which the request of a relay frame comes; empty when it names none.
+std::string relay_client(JsonView frame);
+
 // The frame that answers a request with a refusal.
 Json relay_refusal(JsonView frame, int status, std::string_view reason);
 

@@ -126,7 +126,7 @@ class TableCapture {
         int index = 0;
         for (const auto& value : key) select.bind(++index, value);
         if (!select.step()) refuse_unidentified_row();
-        std::vector<JsonMember> values;
+        CompactVector<JsonMember> values;
         values.reserve(select.columns());
         Names unsendable;
         for (int i = 1; i < select.columns(); ++i) {

@@ -132,7 +132,7 @@ std::optional<std::string> SecretMask::changed(std::string_view text) const {
 void SecretMask::mask_names(Json& object) const {
     const auto members = object.items();
     if (std::ranges::none_of(members, [&](const auto& entry) { return changed(entry.key()).has_value(); })) return;
-    std::vector<JsonMember> renamed;
+    CompactVector<JsonMember> renamed;
     renamed.reserve(members.size());
     for (auto& [name, value] : members) renamed.emplace_back(masked(name), std::move(value));
     object = std::move(renamed);

@@ -143,7 +143,7 @@ void note_rounding(const std::string& column, const Json& found, RowsResult& res
 
 Json row_of(const RecordMapping& mapping, const Json& record, const std::optional<CellFormat>& file_cells,
             RowsResult& result) {
-    std::vector<JsonMember> row;
+    CompactVector<JsonMember> row;
     row.reserve(mapping.columns.size());
     for (std::size_t i = 0; i < mapping.columns.size(); ++i) {
         const auto& column = mapping.columns[i];

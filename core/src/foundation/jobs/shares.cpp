@@ -8,9 +8,9 @@ namespace tavro {
 
 namespace {
 
-// Leaves one person an eighth of the threads. Reads compute, and with more of them at once the processors would have
-// no time for anybody else.
-constexpr std::size_t kWeightOfRequests = 7;
+// Leave one client an eighth of the threads, and all clients of one person a quarter. Reads compute, and with more of
+// them at once the processors would have no time for anybody else.
+constexpr std::size_t kWeightOfPerson = 3, kWeightOfClient = 4;
 
 // Whoever has many of a kind leaves the rest of it to other people, and at other providers to themselves.
 PoolShares shares_of(std::string_view kind, std::string_view workspace, std::string_view person,
@@ -22,9 +22,11 @@ PoolShares shares_of(std::string_view kind, std::string_view workspace, std::str
 
 }  // namespace
 
-PoolShares request_shares(Asking asking, std::string_view person) {
-    const auto* from = asking == Asking::agent ? "agents" : "pages";
-    return {{std::string(kRequests), 0}, {fmt::format("{}\nof {}", from, ascii_lower(person)), kWeightOfRequests}};
+PoolShares request_shares(Asking asking, std::string_view person, std::string_view client) {
+    const auto of_person = fmt::format("{}\nof {}", asking == Asking::agent ? "agents" : "pages", ascii_lower(person));
+    return {{std::string(kRequests), 0},
+            {of_person, kWeightOfPerson},
+            {fmt::format("{}\nthrough {}", of_person, client), kWeightOfClient}};
 }
 
 PoolShares waiting_shares(std::string_view workspace, std::string_view person, std::string_view connector) {

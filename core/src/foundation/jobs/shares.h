@@ -11,10 +11,10 @@ namespace tavro {
 // All requests count towards it at first.
 inline constexpr std::string_view kRequests = "requests";
 
-// What a person opens does not wait for what their agents read. The person is empty where none is named: for the
-// administrator and, on a machine of one's own, for its owner.
+// What a person opens does not wait for what their agents read, nor one of their agents' clients for another. The
+// person is empty where none is named: for the administrator and, on a machine of one's own, for its owner.
 enum class Asking { agent, page };
-PoolShares request_shares(Asking asking, std::string_view person);
+PoolShares request_shares(Asking asking, std::string_view person, std::string_view client);
 
 // Of a call that waits for a provider, a job or a person. The connector is empty when it is about none.
 PoolShares waiting_shares(std::string_view workspace, std::string_view person, std::string_view connector);

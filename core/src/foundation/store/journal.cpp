@@ -1,20 +1,21 @@
 #include "store/journal.h"
 
+#include <algorithm>
+
 namespace tavro {
 
 namespace {
 
-constexpr std::uintmax_t kLongest = 96 << 20;
+constexpr std::uintmax_t kLong = 96 << 20;
 
-// Writes wait for the queries under way and for those that begin until the first have ended. One that lasts longer than
-// the patience keeps them waiting in vain, so the next try comes late, and then waits longer.
-constexpr std::chrono::seconds kFirstPatience{10}, kLongestPatience{30};
+// Reads that last longer than the patience keep writes waiting in vain, so the next try comes late. A journal of five
+// times that length gets the longest patience, and hardly any read lasts longer.
+constexpr std::chrono::milliseconds kFirstPatience{250}, kLongestPatience{30'000};
 constexpr int kPauseForPatience = 10;
 
 }  // namespace
 
-JournalFolding::JournalFolding(const std::filesystem::path& database)
-    : journal_(database.string() + "-wal"), patience_(kFirstPatience, kLongestPatience) {}
+JournalFolding::JournalFolding(const std::filesystem::path& database) : journal_(database.string() + "-wal") {}
 
 std::uintmax_t JournalFolding::length() const {
     std::error_code none_yet;
@@ -23,17 +24,21 @@ std::uintmax_t JournalFolding::length() const {
 }
 
 bool JournalFolding::is_due() const {
-    return (asked_ || length() > kLongest) && std::chrono::steady_clock::now() >= next_;
+    return (asked_ || length() > kLong) && std::chrono::steady_clock::now() >= next_;
+}
+
+std::chrono::milliseconds JournalFolding::patience() const {
+    const auto times = std::clamp(static_cast<double>(length()) / kLong, 1.0, 10.0);
+    const auto patience = std::chrono::duration_cast<std::chrono::milliseconds>(kFirstPatience * times * times * times);
+    return std::min(patience, kLongestPatience);
 }
 
 void JournalFolding::fold(const EmptyJournal& empty) {
+    const auto patience = this->patience();
     asked_ = false;
-    if (empty(patience_.next())) {
-        patience_.reset();
-        return;
-    }
+    if (empty(patience)) return;
     asked_ = true;
-    next_ = std::chrono::steady_clock::now() + kPauseForPatience * patience_.take();
+    next_ = std::chrono::steady_clock::now() + kPauseForPatience * patience;
 }
 
 }  // namespace tavro

@@ -5,16 +5,14 @@
 #include <filesystem>
 #include <functional>
 
-#include "base/growing_pause.h"
-
 namespace tavro {
 
 // When a workspace's journal is folded into its file. SQLite does that by itself only in a moment without reads. While
 // reads overlap there is none, and the journal would grow without end. So once it is long, new writes are held back
-// until those who read are done.
+// for a moment in which those who read may end. The longer it has become, the longer that moment is.
 class JournalFolding {
   public:
-    // Takes how long that may last, and tells whether the journal is empty.
+    // Takes how long writes may be held back, and tells whether the journal is empty.
     using EmptyJournal = std::function<bool(std::chrono::milliseconds patience)>;
 
     explicit JournalFolding(const std::filesystem::path& database);
@@ -27,10 +25,10 @@ class JournalFolding {
 
   private:
     std::uintmax_t length() const;
+    std::chrono::milliseconds patience() const;
 
     const std::filesystem::path journal_;
     std::atomic<bool> asked_ = false;
-    GrowingPause patience_;
     std::chrono::steady_clock::time_point next_ = {};
 };
 

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <thread>
 
 #include "base/files.h"
 #include "base/text.h"
@@ -29,6 +30,9 @@ constexpr std::size_t kWaitingSideWrites = 100'000;
 constexpr std::size_t kAuditSummary = 200;
 // Of SQLite's machine, between two reports.
 constexpr int kStepsOfWork = 100'000;
+// Whoever waits for the writer's turn holds up nobody.
+constexpr std::chrono::seconds kPatienceForTurn{10};
+constexpr std::chrono::milliseconds kPauseOfFolding{5};
 constexpr std::string_view kPlainHeader = "SQLite format 3";
 
 void make_folder(const std::filesystem::path& folder, std::string_view what) {
@@ -203,16 +207,29 @@ class Store::Connections {
         }
     }
 
-    // False when reads, another write or another process were in the way. SQLite waits for all who read from the
-    // journal. Nothing is added to it meanwhile, so whoever begins to read soon finds everything in the file, and is
-    // not waited for.
+    // Copies into the file what no read needs in the journal any more, while others write.
+    void copy_journal() {
+        auto copier = db::Connection::writer(store_.file_);
+        apply_key(copier, store_.key_hex_);
+        sqlite3_wal_checkpoint_v2(copier.handle(), "main", SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+    }
+
+    // False when reads, another write or another process were in the way. As soon as nobody reads what is older than
+    // the end of the journal, all of it is in the file. Whoever begins to read then needs no journal and is not waited
+    // for, but whoever began before is. So each try must come soon after the last.
     bool empty_journal(std::chrono::milliseconds patience) {
+        copy_journal();
+        if (!turns_.lock_within(kPatienceForTurn)) return false;
         const auto end = std::chrono::steady_clock::now() + patience;
-        if (!turns_.lock_within(patience)) return false;
-        sqlite3_busy_timeout(writer_.handle(), kCheckpointTryMs);
-        int result = SQLITE_BUSY;
-        while (result == SQLITE_BUSY && std::chrono::steady_clock::now() < end)
-            result = sqlite3_wal_checkpoint_v2(writer_.handle(), "main", SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+        sqlite3_busy_timeout(writer_.handle(), 0);
+        const auto try_once = [&] {
+            return sqlite3_wal_checkpoint_v2(writer_.handle(), "main", SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+        };
+        auto result = try_once();
+        while (result == SQLITE_BUSY && std::chrono::steady_clock::now() < end) {
+            std::this_thread::sleep_for(kPauseOfFolding);
+            result = try_once();
+        }
         sqlite3_busy_timeout(writer_.handle(), db::kBusyTimeoutMs);
         turns_.unlock();
         return result == SQLITE_OK;
@@ -261,9 +278,6 @@ class Store::Connections {
     // process, so this one is declared before the connections and closed after them.
     Descriptor raw_;
     db::Connection writer_;
-    // A checkpoint waits until the places of earlier readers are free. New readers may take such a place just before it
-    // looks, and as long as they overlap it never is. The next try sees that they are new.
-    static constexpr int kCheckpointTryMs = 200;
     static constexpr auto kNothingToFree = std::chrono::steady_clock::time_point::max();
     std::atomic<std::chrono::steady_clock::time_point> writer_used_ = std::chrono::steady_clock::now();
     std::atomic<std::chrono::steady_clock::time_point> last_write_ = std::chrono::steady_clock::now();

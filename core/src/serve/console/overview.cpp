@@ -138,11 +138,12 @@ Json console_people(const Caller& caller) {
     auto answer = list_people(caller.store);
     for (auto& person : answer["people"]) {
         auto& hidden = person["hidden"].elements();
-        std::erase_if(hidden, [&](const Json& entry) {
+        const auto unseen = std::ranges::remove_if(hidden, [&](const Json& entry) {
             const auto name = entry.text();
             const auto dot = name.find('.');
             return dot == name.npos ? !sight.sees(name) : !sight.sees(name.substr(0, dot), name.substr(dot + 1));
         });
+        hidden.erase(unseen.begin(), unseen.end());
     }
     return answer;
 }

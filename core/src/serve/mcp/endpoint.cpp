@@ -110,10 +110,17 @@ net::Response McpEndpoint::answer(std::string_view text, const Sender& sender) c
             fmt::format("{} messages at once are too many: send up to {}", parsed->size(), kMostMessages);
         return reply(400, R"({"jsonrpc":"2.0","id":null,"error":)" + error_text(-32600, refusal) + "}");
     }
-    // Any of them may call a tool that waits.
+    if (std::ranges::none_of(*parsed, [&](const Json& message) { return waits_for_others(message); }))
+        return answer_all(*parsed, sender);
     const auto messages = std::make_shared<Json>(std::move(*parsed));
     return later(waiting_shares(sender.workspace, sender.identity, ""),
                  [=, this] { return answer_all(*messages, sender); });
+}
+
+bool McpEndpoint::waits_for_others(JsonView message) const {
+    if (message.text("method") != "tools/call") return false;
+    const auto* tool = dispatcher_.catalog().find(message["params"].text("name"));
+    return tool && tool->waits_for_others();
 }
 
 net::Response McpEndpoint::answer_all(Json& messages, const Sender& sender) const {
@@ -148,6 +155,7 @@ net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender, bool h
                       error_text(-32600,
                                  "nothing was done: the answers to the messages before it are too large already. "
                                  "Send it again by itself"));
+    const bool waits = waits_for_others(message);
     const auto place = std::make_shared<RunningCalls::Place>(calls_, call_key(sender, id), sender.cancel);
     const auto params = std::make_shared<Json>(taken_from(parsed, "params"));
     const auto finish = [=, this] {
@@ -156,10 +164,9 @@ net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender, bool h
         const auto result = (this->*method->result)(*params, waiting);
         return result ? answer(200, "result", *result) : answer(200, "error", error_text(-32002, "resource not found"));
     };
-    const JsonView call = *params;
-    const auto* tool = *name == "tools/call" ? dispatcher_.catalog().find(call.text("name")) : nullptr;
-    if (!tool || !tool->waits_for_others()) return finish();
-    return later(waiting_shares(sender.workspace, sender.identity, call["arguments"].text("connector")), [=] {
+    if (!waits) return finish();
+    const auto connector = JsonView(*params)["arguments"].text("connector");
+    return later(waiting_shares(sender.workspace, sender.identity, connector), [=] {
         // Nobody works for a caller who left while the call had no thread.
         return place->token().stop_requested() ? answer(200, "result", refusal_result("cancelled")) : finish();
     });

@@ -24,6 +24,9 @@ class McpEndpoint {
     struct Method;
     static const Method kMethods[];
 
+    // Whether the message calls a tool that does.
+    bool waits_for_others(JsonView message) const;
+
     // Without room for a result, nothing is carried out that has one.
     net::Response answer_one(Json& message, const Sender& sender, bool has_room = true) const;
     net::Response answer_all(Json& messages, const Sender& sender) const;

@@ -183,10 +183,11 @@ net::Plan Frame::plan(const Route& route, std::vector<std::string> path, const n
     // The server adds the body to this same request, so the passage sees it when the handler runs.
     const auto passage = std::make_shared<Passage>(server_, route, std::move(path), head);
     const auto asking = route.guard.kind == Guard::Kind::service ? Asking::agent : Asking::page;
-    net::Plan plan{.body_limit = options.body_limit,
-                   .in_place = options.in_place,
-                   .shares = request_shares(asking, header_text(head, "x-tavro-person")),
-                   .handle = [passage](const net::Request&) { return passage->answer(); }};
+    net::Plan plan{
+        .body_limit = options.body_limit,
+        .in_place = options.in_place,
+        .shares = request_shares(asking, header_text(head, "x-tavro-person"), header_text(head, "x-tavro-client")),
+        .handle = [passage](const net::Request&) { return passage->answer(); }};
     if (options.check_head || options.body == Body::file) {
         plan.refuse = [passage](const net::Request&) { return passage->admit(); };
     } else if (announces_body(head) && !shows_token(route.guard, server_, head)) {

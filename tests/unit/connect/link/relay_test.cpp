@@ -117,33 +117,39 @@ TEST_F(RelayTest, SendsNothingForAFrameThatIsRefusedOrMeansNothing) {
     EXPECT_EQ(ask(stream_open(5)), stream_close(5));
 }
 
-TEST_F(RelayTest, RunsEightRequestsAtOnceAndAnswersPingsMeanwhile) {
+std::string request_through(std::string_view client, int id, std::string_view path = "/mcp", std::size_t size = 1) {
+    return json_text({{"id", id},
+                      {"method", "POST"},
+                      {"path", path},
+                      {"headers", {{"X-Tavro-Client", client}}},
+                      {"body", std::string(size, 'x')}});
+}
+
+TEST_F(RelayTest, OneClientsSlowRequestsKeepNobodyElseWaiting) {
     start_connected();
     Gate gate;
     local.on("/mcp", Reply::text("late").held_by(gate));
-    for (int id = 0; id < 100; ++id) socket->send(json_text({{"id", id}, {"method", "GET"}, {"path", "/mcp"}}));
-    local.wait_for_requests(8);
+    local.on("/health", Reply::text("quick"));
+    for (int id = 0; id < 300; ++id) socket->send(request_through("slow", id));
+    EXPECT_EQ(parse_json(ask(request_through("other", 300, "/health")))->at("body"), "quick");
     EXPECT_EQ(ask(kPing), kPong);
     gate.release();
     std::set<int> answered;
-    for (int count = 0; count < 100; ++count) answered.insert(parse_json(socket->receive())->at("id").get<int>());
-    EXPECT_EQ(answered.size(), 100);
-    EXPECT_LE(local.most_at_once(), 8);
+    for (int count = 0; count < 300; ++count) answered.insert(parse_json(socket->receive())->at("id").get<int>());
+    EXPECT_EQ(answered.size(), 300);
+    EXPECT_LT(local.most_at_once(), 100);
 }
 
 TEST_F(RelayTest, RefusesRequestsOnceManyMegabytesWait) {
     start_connected();
     Gate gate;
     local.on("/mcp", Reply::text("late").held_by(gate));
-    const auto request = [](int id, std::size_t size) {
-        return json_text({{"id", id}, {"method", "POST"}, {"path", "/mcp"}, {"body", std::string(size, 'x')}});
-    };
-    for (int id = 0; id < 8; ++id) socket->send(request(id, 1));
-    local.wait_for_requests(8);
-    socket->send(request(8, 9'000'000));
-    EXPECT_EQ(ask(request(9, 1)), R"({"id":9,"status":503,"headers":{},"body":"too many requests wait"})");
+    for (int id = 0; id < 100; ++id) socket->send(request_through("slow", id));
+    socket->send(request_through("slow", 100, "/mcp", 9'000'000));
+    EXPECT_EQ(ask(request_through("slow", 101)),
+              R"({"id":101,"status":503,"headers":{},"body":"too many requests wait"})");
     gate.release();
-    for (int answers = 0; answers < 9; ++answers) EXPECT_EQ(parse_json(socket->receive())->at("status"), 200);
+    for (int answers = 0; answers < 101; ++answers) EXPECT_EQ(parse_json(socket->receive())->at("status"), 200);
 }
 
 TEST_F(RelayTest, CarriesAStreamBothWaysUntilEitherSideClosesIt) {

@@ -7,6 +7,7 @@
 #include "store/backups.h"
 #include "store/compaction.h"
 #include "store/journal.h"
+#include "support/eventually.h"
 #include "support/space.h"
 
 namespace tavro {
@@ -47,21 +48,31 @@ TEST(Journal, IsFoldedWhileReadsOverlap) {
     space.store.fold_journal();
     EXPECT_GT(fs::file_size(journal), 0u) << "it is short, and nobody asked";
     space.store.fold_journal_next();
-    space.store.fold_journal();
-    EXPECT_EQ(fs::file_size(journal), 0u);
+    EXPECT_TRUE(test::eventually([&] {
+        space.store.fold_journal();
+        return fs::file_size(journal) == 0;
+    }));
     space.execute("INSERT INTO t VALUES(2)");
 }
 
-TEST(Journal, ALongQueryKeepsWritesWaitingSeldom) {
+TEST(Journal, ALongQueryKeepsWritesWaitingShortlyUntilItIsMuchTooLong) {
     const test::TempFolder folder;
-    const auto database = folder.path() / "warehouse.db";
-    JournalFolding journal(database);
-    EXPECT_FALSE(journal.is_due());
-    std::ofstream(database.string() + "-wal") << "";
-    fs::resize_file(database.string() + "-wal", 200 << 20);
-    EXPECT_TRUE(journal.is_due());
-    journal.fold([](auto) { return false; });
-    EXPECT_FALSE(journal.is_due());
+    const auto patience_at = [&](std::uintmax_t megabytes) {
+        const auto database = folder.path() / "warehouse.db";
+        std::ofstream(database.string() + "-wal") << "";
+        fs::resize_file(database.string() + "-wal", megabytes << 20);
+        JournalFolding journal(database);
+        EXPECT_TRUE(journal.is_due());
+        std::chrono::milliseconds patience{0};
+        journal.fold([&](auto given) {
+            patience = given;
+            return false;
+        });
+        EXPECT_FALSE(journal.is_due()) << "writes would wait again at once";
+        return patience;
+    };
+    EXPECT_LT(patience_at(100), 300ms);
+    EXPECT_EQ(patience_at(1000), 30s);
 }
 
 TEST(Leftovers, OfAKilledProcessGoWhenTheWorkspaceOpens) {

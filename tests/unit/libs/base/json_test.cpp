@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <cstring>
 #include <limits>
@@ -153,6 +154,26 @@ TEST(Json, ReadsLongListsWithinOthers) {
     list += "]";
     const std::string text = R"({"a":1,"b":[[2],)" + list + "," + list + R"(,{"c":)" + list + R"(}],"d":[3]})";
     EXPECT_EQ(read(text), text);
+}
+
+// A stranger's message may consist of nothing else.
+TEST(Json, NeedsLittleMemoryForManySmallValues) {
+    const auto used = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+    const auto nested = std::string(100, '[') + std::string(100, ']');
+    for (const auto& [part, most] : {std::pair<std::string, double>{"[]", 6},
+                                     {R"("")", 6},
+                                     {"0", 9},
+                                     {"[0]", 13},
+                                     {R"({"":0})", 13},
+                                     {R"({"a":[0]})", 13},
+                                     {nested, 17}}) {
+        std::string text = "[" + part;
+        while (text.size() < 1'000'000) text += "," + part;
+        text += "]";
+        const auto before = used();
+        const auto value = parse_json(text);
+        EXPECT_LT(static_cast<double>(used() - before), most * static_cast<double>(text.size())) << part.substr(0, 10);
+    }
 }
 
 // Builds the same object in a map, so that many members and few are found, replaced and taken out alike.

@@ -42,8 +42,11 @@ TEST_F(Endpoint, AToolThatWaitsAnswersLaterAndNotWhoeverHasLeft) {
     const McpEndpoint endpoint(server, tools);
     CancelFlag left;
     const Sender ana{.workspace = "default", .identity = "ana@example.com", .client = "", .cancel = left.token()};
-    EXPECT_FALSE(endpoint.answer(call("sql_query", R"({"sql":"SELECT 1"})"), ana).later);
-    const auto answer = endpoint.answer(call("job_status", R"({"job_id":"x"})"), ana);
+    const auto read = call("sql_query", R"({"sql":"SELECT 1"})"), wait = call("job_status", R"({"job_id":"x"})");
+    EXPECT_FALSE(endpoint.answer(read, ana).later);
+    EXPECT_FALSE(endpoint.answer("[" + read + "," + read + "]", ana).later);
+    EXPECT_TRUE(endpoint.answer("[" + read + "," + wait + "]", ana).later);
+    const auto answer = endpoint.answer(wait, ana);
     ASSERT_TRUE(answer.later);
     EXPECT_THAT(answer.later->answer().body, HasSubstr("job 'x' unknown"));
     left.raise();

@@ -113,7 +113,7 @@ class Counts {
 
 struct Kept {
     Look value;  // whose bytes are gone
-    std::string bytes;
+    std::basic_string<char, std::char_traits<char>, db::Allocator<char>> bytes;
     std::uint64_t hash;
     std::uint32_t count;
 
@@ -128,9 +128,9 @@ struct Kept {
             case SQLITE_FLOAT:
                 return shown_value(value.real);
             case SQLITE_TEXT:
-                return shown_value(bytes);
+                return shown_value(std::string(bytes));
             default:
-                return shown_value(db::Blob{bytes});
+                return shown_value(db::Blob{std::string(bytes)});
         }
     }
 };

@@ -62,6 +62,18 @@ TEST(TableProfile, TellsTheOtherColumnsWhenOneCannotBeRead) {
               R"([{"column":"name","why":"refused: a value or a row in the statement is larger than 32 MB"}])");
 }
 
+TEST(TableProfile, CountsTheValuesThatItKeepsAsMemoryOfAStatement) {
+    test::Shop shop;
+    shop.execute(
+        "UPDATE customers SET name=zeroblob(4000000+id); INSERT INTO customers SELECT id+9, "
+        "zeroblob(4000009+id), city FROM customers");
+    db::MemoryAccount others;
+    ASSERT_TRUE(others.take(db::kOutsideMemory - (8 << 20)));
+    const auto profile = table_profile({shop, test::full_person()}, "customers");
+    EXPECT_EQ(profile["columns"].size(), 2u);
+    EXPECT_THAT(json_text(profile["unavailable"]), testing::HasSubstr("needs too much memory"));
+}
+
 TEST(TableProfile, TellsOfOneMomentWhileOthersWrite) {
     test::Shop shop;
     shop.execute(

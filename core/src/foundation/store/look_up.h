@@ -1,5 +1,8 @@
 #pragma once
 
+#include <memory>
+#include <string>
+
 #include "db/statement_cache.h"
 #include "store/store.h"
 
@@ -12,8 +15,10 @@ class LookUp {
   public:
     template <typename... Args>
     LookUp(Store& store, const std::string& sql, const Args&... args)
-        : reader_(equipped_reader(store)), answer_(statements().bound(sql, args...)) {}
-    // Ends the reading, since the connection keeps the statement.
+        : reader_(choose_reader(store)),
+          statements_(statements_of(reader_)),
+          answer_(statements_->bound(sql, args...)) {}
+    // Ends the reading, since the connection may keep the statement.
     ~LookUp() { answer_.reset(); }
     LookUp(const LookUp&) = delete;
     LookUp& operator=(const LookUp&) = delete;
@@ -21,10 +26,12 @@ class LookUp {
     db::Statement& operator*() { return answer_; }
 
   private:
-    static Reader equipped_reader(Store& store);
-    db::StatementCache& statements() const;
+    using Statements = std::shared_ptr<db::StatementCache>;
+    static Reader choose_reader(Store& store);
+    static Statements statements_of(Reader& reader);
 
     Reader reader_;
+    const Statements statements_;
     db::Statement& answer_;
 };
 

@@ -16,6 +16,7 @@
 #include "store/layout.h"
 #include "store/look_up.h"
 #include "store/schema.h"
+#include "support/eventually.h"
 #include "support/full_disk.h"
 #include "support/space.h"
 
@@ -309,13 +310,21 @@ TEST(Store, ALookUpSeesEveryChangeAndHoldsUpNobody) {
         EXPECT_TRUE((*look_up).step());
         return (*look_up).integer(0);
     };
-    with_writer(space.store, "ana", [](db::Connection& db) { db.batch("CREATE TABLE t(a); INSERT INTO t VALUES(2)"); });
-    EXPECT_EQ(answer(), 2);
-    with_writer(space.store, "ana", [](db::Connection& db) { db.run("INSERT INTO t VALUES(3)"); });
-    EXPECT_EQ(answer(), 5);
-    with_writer(space.store, "ana",
-                [](db::Connection& db) { db.batch("DROP TABLE t; CREATE TABLE t(b, a); INSERT INTO t VALUES(1, 7)"); });
-    EXPECT_EQ(answer(), 7);
+    const std::pair<const char*, int> changes[] = {
+        {"CREATE TABLE t(a); INSERT INTO t VALUES(2)", 2},
+        {"INSERT INTO t VALUES(3)", 5},
+        {"DROP TABLE t; CREATE TABLE t(b, a); INSERT INTO t VALUES(1, 7)", 7},
+    };
+    for (const auto& [change, sum] : changes) {
+        space.execute(change);
+        EXPECT_EQ(answer(), sum);
+        // Only then does a look-up use the connection that keeps its statement.
+        const auto has_rested = [&] {
+            return std::chrono::steady_clock::now() - space.store.last_write() > std::chrono::seconds(1);
+        };
+        ASSERT_TRUE(test::eventually(has_rested));
+        EXPECT_EQ(answer(), sum);
+    }
     // The journal is only folded while nobody reads.
     EXPECT_EQ(WriterLock(space.store, "ana").db().count("PRAGMA wal_checkpoint(TRUNCATE)"), 0);
 }

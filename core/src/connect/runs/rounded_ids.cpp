@@ -30,7 +30,8 @@ std::optional<std::string> earlier_id(const StreamSpec& stream, const Json& row)
 }
 
 // The rounded ID may also be the whole one of another record. That one was created at another time, or a run of this
-// release has brought it. Whoever sends a change at this moment knows the row by its rounded ID.
+// release has brought it. Whoever sends a change at this moment knows the row by its rounded ID. That SQLite finds such
+// a change by the index of open entries takes the index's own condition on `status` beside ours.
 std::string restore_sql(const StreamSpec& stream) {
     const auto table = sql::ident(stream.target_table);
     const auto* same_connection = stream.connection_in_key ? " AND _connection=?3" : "";

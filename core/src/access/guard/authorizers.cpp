@@ -316,11 +316,7 @@ std::string refusal_text(const Refusals& reasons, std::optional<std::string_view
 }
 
 bool repeats_a_hidden_value(const Person& person, std::string_view table, std::string_view column) {
-    if (column != "_raw" && column != "_sync_error" && column != "_source_hash") return false;
-    const auto start = fmt::format("{}.", table);
-    return std::ranges::any_of(person.hidden, [&](std::string_view entry) {
-        return starts_with(entry, start) && !entry.substr(start.size()).starts_with('_');
-    });
+    return (column == "_raw" || column == "_sync_error" || column == "_source_hash") && hides_value_of(person, table);
 }
 
 db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Refusals& reasons) {

@@ -232,7 +232,7 @@ std::optional<Json> table_history_masked(const Caller& caller, const HistoryRequ
 
     auto reader = reader_with_policy_functions(caller.store, caller.person.email);
     HistoryReader history(*reader, caller.person, policy, request.table);
-    auto page = history_page(caller.store, *reader, request,
+    auto page = history_page(caller, *reader, request,
                              [&](const HistoryPiece& piece, const TakeChange& take) { history.read(piece, take); });
     page["policy"] = policy.labels;
     return page;

@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "base/thread_time.h"
 #include "db/limits.h"
+#include "policy/earlier_tables.h"
 
 namespace tavro {
 
@@ -43,9 +44,10 @@ std::int64_t opened_place(const Store& store, std::string_view sealed) {
     return *id;
 }
 
-// The last piece begins at 0, which is no entry's number.
-HistoryPiece piece_before(db::Connection& db, const HistoryRequest& request, std::int64_t before, bool is_counted) {
-    HistoryPiece piece{request, 0, before, is_counted};
+// The newest changes before that one, but none before `first`, where the last piece begins.
+HistoryPiece piece_before(db::Connection& db, const HistoryRequest& request, std::int64_t first, std::int64_t before,
+                          bool is_counted) {
+    HistoryPiece piece{request, first, before, is_counted};
     auto first = db.prepare(fmt::format("SELECT id FROM _tavro_history WHERE {} ORDER BY id DESC LIMIT 1 OFFSET {}",
                                         piece.condition(), kEntriesOfPiece - 1));
     piece.bind(first);
@@ -128,19 +130,22 @@ void HistoryPiece::bind(db::Statement& statement) const {
     if (!request.row_key.empty()) statement.bind(4, request.row_key);
 }
 
-Json history_page(const Store& store, db::Connection& db, const HistoryRequest& request, const ReadHistoryPiece& read) {
+Json history_page(const Caller& caller, db::Connection& db, const HistoryRequest& request,
+                  const ReadHistoryPiece& read) {
     Page page(request);
+    const auto& store = caller.store;
+    const auto first = EarlierTables(db, caller.sight(), request.table).last_before(request.table).change + 1;
     auto before = opened_place(store, request.before);
     return db::within_limits(db, db::kLongTime, [&] {
         while (true) {
-            const auto piece = piece_before(db, request, before, page.is_full());
+            const auto piece = piece_before(db, request, first, before, page.is_full());
             before = piece.from;
             read(piece, [&](std::int64_t id, const auto& change) {
                 const bool goes_on = page.take(id, change);
                 if (!goes_on) before = id;
                 return goes_on;
             });
-            if (before == 0) return page.answer(store, request.table, std::nullopt);
+            if (before <= first) return page.answer(store, request.table, std::nullopt);
             if (!page.awaits_more()) return page.answer(store, request.table, before);
         }
     });

@@ -7,10 +7,11 @@
 
 #include "base/json.h"
 #include "db/connection.h"
-#include "store/store.h"
+#include "policy/caller.h"
 
 // A table's changes are told in pages, newest first. Other people's changes may lie between those that a caller sees,
-// and must neither empty a page nor show in the place where the next one begins.
+// and must neither empty a page nor show in the place where the next one begins. Whoever does not see everything is
+// told of no earlier table of that name.
 namespace tavro {
 
 struct HistoryRequest {
@@ -39,6 +40,7 @@ using TakeChange = std::function<bool(std::int64_t id, const std::function<Json(
 using ReadHistoryPiece = std::function<void(const HistoryPiece&, const TakeChange&)>;
 
 // {table, changes}, and where there are more also `older_changes` with their number and `before` for the next page.
-Json history_page(const Store& store, db::Connection& db, const HistoryRequest& request, const ReadHistoryPiece& read);
+Json history_page(const Caller& caller, db::Connection& db, const HistoryRequest& request,
+                  const ReadHistoryPiece& read);
 
 }  // namespace tavro

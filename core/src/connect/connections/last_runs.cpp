@@ -12,7 +12,7 @@ namespace {
 constexpr int kSearchedRuns = 1000;
 
 constexpr const char* kLastEnded = R"sql(
-SELECT id, status, started, error, rejected, fetched, statuses FROM (SELECT * FROM _tavro_connector_runs
+SELECT id, status, started, error, rejected, fetched, statuses, table_name FROM (SELECT * FROM _tavro_connector_runs
     WHERE connector=? AND stream=? AND dry_run=0 ORDER BY id DESC LIMIT ?)
 WHERE connection=? AND status<>'running' LIMIT 1)sql";
 
@@ -47,13 +47,14 @@ bool is_running(db::Connection& db, std::string_view connector, std::string_view
 
 }  // namespace
 
-Json last_runs(db::Connection& db, std::string_view connector, std::string_view stream) {
+Json last_runs(db::Connection& db, const VisibleStreams& visible, std::string_view connector, std::string_view stream) {
     Json runs = Json::array();
     for (const auto& connection : connection_codes(db, connector)) {
         const bool running = is_running(db, connector, stream, connection);
         Json entry = {{"connection", connection}, {"status", nullptr}, {"at", nullptr},      {"why", nullptr},
                       {"unanswered", false},      {"since", nullptr},  {"last_ok", nullptr}, {"running", running}};
         for (auto& run : db.query(kLastEnded, connector, stream, kSearchedRuns, connection)) {
+            if (!visible.shows_run(run.integer(0), run.view(7))) break;
             entry["status"] = run.text(1);
             entry["at"] = run.text(2);
             if (run.view(1) == "ok") break;

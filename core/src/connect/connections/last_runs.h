@@ -4,6 +4,7 @@
 
 #include "base/json.h"
 #include "db/connection.h"
+#include "definitions/visible_streams.h"
 
 namespace tavro {
 
@@ -13,8 +14,8 @@ namespace tavro {
 //
 // `status` and `at` are those of the last run that has ended. `why` is null after a good one. Otherwise `since` is when
 // the first run after the last good one began, and `last_ok` when that began, if there was any; `unanswered` is true
-// where the provider was away, or could not answer at that moment. The reason may quote a record, so only those may
-// read it who see the stream whole.
-Json last_runs(db::Connection& db, std::string_view connector, std::string_view stream);
+// where the provider was away, or could not answer at that moment. The reason may quote a record, so the stream must be
+// one that `visible` shows.
+Json last_runs(db::Connection& db, const VisibleStreams& visible, std::string_view connector, std::string_view stream);
 
 }  // namespace tavro

@@ -273,6 +273,10 @@ void resume_schedules_of_connection(db::Connection& db, std::string_view connect
     }
 }
 
+void forget_last_status(db::Connection& db, std::string_view connector, std::string_view stream) {
+    db.run("UPDATE _tavro_connector_schedule SET last_status=NULL WHERE connector=? AND stream=?", connector, stream);
+}
+
 std::vector<std::string> schedules_stopped(db::Connection& db, const VisibleStreams& visible) {
     std::vector<std::string> stopped;
     const auto scheduled = scheduled_streams(db);

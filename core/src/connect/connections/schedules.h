@@ -64,6 +64,9 @@ void end_schedules_of_connection(db::Connection& db, std::string_view connector,
 // once, also those that went off because it was refused. A person has enabled them for this version.
 void resume_schedules_of_connection(db::Connection& db, std::string_view connector, std::string_view connection);
 
+// For the transaction that gives a stream another table: how its last scheduled run went is of the earlier one.
+void forget_last_status(db::Connection& db, std::string_view connector, std::string_view stream);
+
 // Why schedules went off that nobody switched off: "<connector>.<stream>: <reason>".
 std::vector<std::string> schedules_stopped(db::Connection& db, const VisibleStreams& visible);
 

@@ -103,7 +103,8 @@ OverviewConnections overview_connections(Reading& reading, const Connector& conn
     return overview;
 }
 
-Json overview_stream(db::Connection& db, const StreamSpec& stream, std::int64_t version) {
+Json overview_stream(db::Connection& db, const VisibleStreams& visible, const StreamSpec& stream,
+                     std::int64_t version) {
     Json entry = {{"name", stream.name},
                   {"table", stream.target_table},
                   {"every_minutes", or_null(stream.schedule.every_minutes)},
@@ -113,7 +114,7 @@ Json overview_stream(db::Connection& db, const StreamSpec& stream, std::int64_t 
                   {"tried", last_clean_dry_run_version(db, stream.connector, stream.name) == version},
                   {"connections", nullptr},
                   {"connection_in_key", stream.connection_in_key},
-                  {"runs", last_runs(db, stream.connector, stream.name)}};
+                  {"runs", last_runs(db, visible, stream.connector, stream.name)}};
     for (auto& row : db.query("SELECT enabled, connections, next_run FROM _tavro_connector_schedule "
                               "WHERE connector=? AND stream=?",
                               stream.connector, stream.name)) {
@@ -138,7 +139,7 @@ Json overview_entry(Reading& reading, const Connector& connector, const VisibleS
     Json streams = Json::array();
     for (const auto& stream : spec.streams)
         if (visible.shows(connector.name, stream.name))
-            streams.push_back(overview_stream(reading.db(), stream, connector.version));
+            streams.push_back(overview_stream(reading.db(), visible, stream, connector.version));
     const auto count = streams.size();
     Json entry = {{"name", connector.name},
                   {"version", connector.version},

@@ -7,9 +7,12 @@
 
 #include "base/text.h"
 #include "catalog/ownership.h"
+#include "connections/schedules.h"
 #include "definitions/connector.h"
+#include "outbox/bindings.h"
 #include "outbox/resolutions.h"
 #include "outbox/rows.h"
+#include "policy/earlier_tables.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {
@@ -61,6 +64,14 @@ void restore_archive(db::Connection& db, const Sight& sight, const StreamSpec& s
     stream_table_extend(db, stream);
 }
 
+// For a stream that gets another table: how far it has read says nothing of that one, and how its last runs went may
+// quote what is hidden from those who see it.
+void forget_past(db::Connection& db, const StreamSpec& stream) {
+    forget_stream_progress(db, stream);
+    forget_last_status(db, stream.connector, stream.name);
+    forget_dry_run(db, {stream.connector, stream.name});
+}
+
 // Tells what it did.
 std::string_view ensure_table(db::Connection& db, const Sight& sight, const StreamSpec& stream,
                               const StreamSpec* before) {
@@ -68,19 +79,20 @@ std::string_view ensure_table(db::Connection& db, const Sight& sight, const Stre
     const auto found = table_ownership(db, table);
     if (!found) {
         sealed_table_create(db, stream);
-        forget_stream_progress(db, stream);
+        forget_past(db, stream);
         cancel_entries_of_earlier_table(db, table, kPurge);
         return "created (sealed)";
     }
     if (found->kind != "table") throw Error(fmt::format("stream {}: '{}' is a view, not a table", stream.name, table));
     if (!found->owner) {
         set_table_owner(db, sight, table, stream.owner(), Seal::none);
-        forget_stream_progress(db, stream);
+        forget_past(db, stream);
         cancel_entries_of_earlier_table(db, table, kPurge);
         return "owner recorded (plain legacy table: `table_seal` to seal it)";
     }
     if (found->owner == stream.owner()) {
         refuse_changed_types(db, stream, before);
+        if (before && before->key_columns != stream.key_columns) end_entries_of_table(db, table);
         if (found->sealed) stream_table_extend(db, stream);
         return "unchanged";
     }
@@ -155,7 +167,7 @@ Json release_dropped_streams(db::Connection& db, const Sight& sight, std::span<c
         const auto successor = std::ranges::find(after, stream.name, &StreamSpec::name);
         if (successor != after.end() && successor->target_table == stream.target_table) continue;
         // A stream that is gone may come back with any of its archives.
-        forget_stream_progress(db, stream);
+        forget_past(db, stream);
         if (const auto now = release_table(db, sight, stream))
             released.push_back({{"table", stream.target_table}, {"was", stream.owner()}, {"now", *now}});
     }

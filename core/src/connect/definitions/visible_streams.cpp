@@ -4,12 +4,12 @@
 
 namespace tavro {
 
-VisibleStreams::VisibleStreams(const Caller& caller) {
-    const Sight& sight = caller.sight();
-    if (sight.sees_everything()) return;
+VisibleStreams::VisibleStreams(const Caller& caller)
+    : sight_(caller.sight()), earlier_(*store_reader(caller.store), sight_) {
+    if (sight_.sees_everything()) return;
     whole_.emplace();
     for (const auto& stream : all_streams(*store_reader(caller.store)))
-        if (sees_stream_whole(sight, stream)) whole_->emplace(stream.connector, stream.name);
+        if (sees_stream_whole(sight_, stream)) whole_->emplace(stream.connector, stream.name);
 }
 
 }  // namespace tavro

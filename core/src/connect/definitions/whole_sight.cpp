@@ -38,12 +38,7 @@ Sight definition_sight(const Caller& caller) {
     return missing.empty() ? caller.sight() : Sight(caller.person, caller.policy().assuming(missing));
 }
 
-bool sees_stream_whole(const Sight& sight, const StreamSpec& stream) {
-    const auto& table = stream.target_table;
-    return sight.sees(table) && sight.sees_every_row(table) && !sight.rests_on(table) &&
-           std::ranges::all_of(stream.mapping,
-                               [&](const std::string& column) { return sees_every_value(sight, table, column); });
-}
+bool sees_stream_whole(const Sight& sight, const StreamSpec& stream) { return sight.sees_whole(stream.target_table); }
 
 bool sees_connector_whole(const Sight& sight, const Connector& connector) {
     return std::ranges::all_of(connector.spec.streams,

@@ -14,7 +14,7 @@ namespace tavro {
 // people out of a connector after a purge. Here a stream's missing table is judged as it would be made again.
 Sight definition_sight(const Caller& caller);
 
-// The caller sees the table, every row and every mapped column unmasked, and their policy does not rest on the table.
+// Not only the columns that are mapped today: the table keeps those that left the mapping.
 bool sees_stream_whole(const Sight& sight, const StreamSpec& stream);
 // The same of every stream.
 bool sees_connector_whole(const Sight& sight, const Connector& connector);

@@ -65,6 +65,11 @@ void record_writeback_dry_run(db::Connection& db, const BindingKey& key, std::st
         person, key.connector, key.stream);
 }
 
+void forget_dry_run(db::Connection& db, const BindingKey& key) {
+    db.run("UPDATE _tavro_writeback SET dry_report=NULL, dry_hash=NULL, dry_at=NULL WHERE connector=? AND stream=?",
+           key.connector, key.stream);
+}
+
 bool writeback_is_enabled(db::Connection& db, const BindingKey& key) {
     return db.count(
                "SELECT count(*) FROM _tavro_writeback "

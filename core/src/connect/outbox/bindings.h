@@ -43,4 +43,8 @@ void enable_writeback(db::Connection& db, const BindingKey& key, std::string_vie
                       const std::optional<std::string>& read_hash);
 void pause_writeback(db::Connection& db, const BindingKey& key);
 
+// For the transaction that gives the stream another table: the dry run shows a record of the earlier one, so nobody
+// decides on it any more.
+void forget_dry_run(db::Connection& db, const BindingKey& key);
+
 }  // namespace tavro

@@ -8,7 +8,6 @@
 #include "base/text.h"
 #include "db/newest_ids.h"
 #include "db/statement_cache.h"
-#include "definitions/visible_streams.h"
 #include "outbox/arrivals.h"
 
 namespace tavro {
@@ -24,7 +23,7 @@ const std::string kListedRun =
     "FROM _tavro_connector_runs WHERE id=?";
 
 const std::string kRunsOfStream =
-    "SELECT id FROM _tavro_connector_runs WHERE connector=? AND stream=? AND dry_run=? ORDER BY id DESC";
+    "SELECT id, table_name FROM _tavro_connector_runs WHERE connector=? AND stream=? AND dry_run=? ORDER BY id DESC";
 
 // Its parameter is the reason.
 const std::string kClose =
@@ -43,7 +42,9 @@ db::NewestIds newest_runs(db::StatementCache& sql, const VisibleStreams& visible
         const auto connector = row.text(0), stream = row.text(1);
         if (filter.connector.value_or(connector) != connector || filter.stream.value_or(stream) != stream) continue;
         if (!visible.shows(connector, stream)) continue;
-        for (const bool dry_run : {false, true}) newest.add(sql.bound(kRunsOfStream, connector, stream, dry_run));
+        for (const bool dry_run : {false, true})
+            newest.add(sql.bound(kRunsOfStream, connector, stream, dry_run),
+                       [&](const db::Statement& run) { return visible.shows_run(run.integer(0), run.view(1)); });
     }
     return newest;
 }
@@ -64,8 +65,8 @@ std::optional<std::string> unmapped_list(const RunResult& run) {
 
 }  // namespace
 
-OpenedRun record_run_start(Store& store, const std::string& actor, const StreamKey& key, std::int64_t version,
-                           bool dry_run) {
+OpenedRun record_run_start(Store& store, const std::string& actor, const StreamKey& key, std::string_view table,
+                           std::int64_t version, bool dry_run) {
     return with_writer(store, actor, [&](db::Connection& db) {
         // The stream has only one real run at a time on a connection, so another one that is still open is one whose
         // end could not be recorded, as on a full disk.
@@ -75,9 +76,9 @@ OpenedRun record_run_start(Store& store, const std::string& actor, const StreamK
         }
         forget_versions(db);
         db.run(
-            "INSERT INTO _tavro_connector_runs(connector,stream,version,dry_run,status,actor,connection) "
-            "VALUES(?,?,?,?,'running',?,?)",
-            key.connector, key.stream, version, dry_run, actor, key.connection);
+            "INSERT INTO _tavro_connector_runs(connector,stream,table_name,version,dry_run,status,actor,connection) "
+            "VALUES(?,?,?,?,?,'running',?,?)",
+            key.connector, key.stream, table, version, dry_run, actor, key.connection);
         const auto id = db.last_insert_id();
         return OpenedRun{id, db.find<std::string>("SELECT started FROM _tavro_connector_runs WHERE id=?", id).value()};
     });
@@ -112,19 +113,22 @@ bool rows_were_held_back(db::Connection& db, const StreamKey& key) {
                key.connector, key.stream, key.connection) > 0;
 }
 
-std::vector<HeldBackRows> rows_held_back(db::Connection& db) {
+std::vector<HeldBackRows> rows_held_back(db::Connection& db, const VisibleStreams& visible) {
     std::vector<HeldBackRows> found;
-    for (auto& row : db.query("SELECT connector, stream, connection, held_back FROM _tavro_connector_runs "
-                              "WHERE held_back > 0 ORDER BY connector, stream, connection"))
-        found.push_back({{row.text(0), row.text(1), row.text(2)}, row.integer(3)});
+    for (auto& row : db.query("SELECT connector, stream, connection, held_back, id, table_name "
+                              "FROM _tavro_connector_runs WHERE held_back > 0 ORDER BY connector, stream, connection"))
+        if (visible.shows_run(row.integer(4), row.view(5)))
+            found.push_back({{row.text(0), row.text(1), row.text(2)}, row.integer(3)});
     return found;
 }
 
-std::vector<UnmappedFields> unmapped_fields(db::Connection& db) {
+std::vector<UnmappedFields> unmapped_fields(db::Connection& db, const VisibleStreams& visible) {
     std::vector<UnmappedFields> found;
-    for (auto& row : db.query("SELECT connector, stream, connection, unmapped FROM _tavro_connector_runs "
-                              "WHERE unmapped IS NOT NULL ORDER BY connector, stream, connection"))
-        found.push_back({{row.text(0), row.text(1), row.text(2)}, stored_text_list(row.view(3))});
+    for (auto& row :
+         db.query("SELECT connector, stream, connection, unmapped, id, table_name FROM _tavro_connector_runs "
+                  "WHERE unmapped IS NOT NULL ORDER BY connector, stream, connection"))
+        if (visible.shows_run(row.integer(4), row.view(5)))
+            found.push_back({{row.text(0), row.text(1), row.text(2)}, stored_text_list(row.view(3))});
     return found;
 }
 

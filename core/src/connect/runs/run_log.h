@@ -8,6 +8,7 @@
 
 #include "base/json.h"
 #include "connections/stream_progress.h"
+#include "definitions/visible_streams.h"
 #include "policy/caller.h"
 #include "runs/run_result.h"
 #include "store/store.h"
@@ -28,8 +29,9 @@ struct OpenedRun {
     std::int64_t id;
     std::string started;  // as SQL writes a time
 };
-OpenedRun record_run_start(Store& store, const std::string& actor, const StreamKey& key, std::int64_t version,
-                           bool dry_run);
+// `table` is the one that the run fills, or would fill.
+OpenedRun record_run_start(Store& store, const std::string& actor, const StreamKey& key, std::string_view table,
+                           std::int64_t version, bool dry_run);
 
 void record_run_end(Store& store, const std::string& actor, const RunResult& result);
 
@@ -40,7 +42,7 @@ struct HeldBackRows {
     StreamKey key;
     std::int64_t rows;
 };
-std::vector<HeldBackRows> rows_held_back(db::Connection& db);
+std::vector<HeldBackRows> rows_held_back(db::Connection& db, const VisibleStreams& visible);
 
 // For the opening of a workspace: ends the entries of the runs that went on when an earlier process ended.
 void close_interrupted_runs(db::Connection& db);
@@ -50,7 +52,7 @@ struct UnmappedFields {
     StreamKey key;
     std::vector<std::string> fields;
 };
-std::vector<UnmappedFields> unmapped_fields(db::Connection& db);
+std::vector<UnmappedFields> unmapped_fields(db::Connection& db, const VisibleStreams& visible);
 
 struct RunFilter {
     std::optional<std::string> connector;

@@ -139,8 +139,8 @@ class Run {
     }
 
     StreamRun open_record() const {
-        auto [id, started] =
-            record_run_start(store_, person_.email, request_.key, plan_.snapshot.connector.version, request_.dry_run);
+        auto [id, started] = record_run_start(store_, person_.email, request_.key, plan_.stream.target_table,
+                                              plan_.snapshot.connector.version, request_.dry_run);
         return {plan_.stream, request_.key.connection, id, std::move(started)};
     }
 

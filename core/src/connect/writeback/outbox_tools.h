@@ -6,8 +6,8 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "definitions/visible_streams.h"
 #include "policy/caller.h"
+#include "policy/earlier_tables.h"
 
 // How agents and people follow and correct the outbox. An agent sees the entries of the tables that it sees, and under
 // an access policy only those of its own person. Any other entry does not exist for it.
@@ -28,19 +28,22 @@ Json outbox_list(const Caller& caller, const OutboxFilter& filter);
 Json outbox_retry(const Caller& caller, std::int64_t id);
 Json outbox_cancel(const Caller& caller, std::int64_t id);
 
-// The entries that a person reads with their values in the console, and settles there: those of the streams that they
+// The entries that a person reads with their values in the console, and settles there: those of the tables that they
 // see whole, and under an access policy only their own.
 class ConsoleEntries {
   public:
-    explicit ConsoleEntries(const Caller& caller) : streams_(caller), requester_(only_requester(caller.sight())) {}
+    // The caller must outlive this value.
+    ConsoleEntries(db::Connection& db, const Caller& caller)
+        : sight_(caller.sight()), earlier_(db, sight_), requester_(only_requester(sight_)) {}
 
-    const VisibleStreams& streams() const { return streams_; }
-    bool show(const std::string& connector, const std::string& stream, std::string_view requested_by) const {
-        return (!requester_ || *requester_ == requested_by) && streams_.shows(connector, stream);
+    bool show(std::int64_t id, std::string_view table, std::string_view requested_by) const {
+        return (!requester_ || *requester_ == requested_by) && id > earlier_.last_before(table).entry &&
+               sight_.sees_whole(table);
     }
 
   private:
-    const VisibleStreams streams_;
+    const Sight& sight_;
+    const EarlierTables earlier_;
     const std::optional<std::string> requester_;
 };
 

@@ -7,6 +7,7 @@
 #include "connectors/owned_tables.h"
 #include "db/connection.h"
 #include "definitions/connector.h"
+#include "definitions/visible_streams.h"
 #include "outbox/bindings.h"
 #include "outbox/conflicts.h"
 #include "outbox/entry.h"
@@ -151,7 +152,7 @@ void add_newest_entries(Json& entries, db::Connection& db, const ConsoleEntries&
         kind.condition, kind.age);
     std::size_t added = 0;
     for (auto& row : db.query(sql)) {
-        if (!seen.show(row.text(3), row.text(4), row.view(12))) continue;
+        if (!seen.show(row.integer(1), row.view(2), row.view(12))) continue;
         const auto payload = parse_payload(row.view(0));
         auto entry = row.named_columns(1);
         entry["yours"] = written_values(payload.latest);
@@ -195,13 +196,13 @@ Json connector_write_status(const Caller& caller, const std::optional<std::strin
 }
 
 Json writeback_overview(const Caller& caller) {
-    const ConsoleEntries seen(caller);
+    const VisibleStreams visible(caller);
     auto db = store_reader(caller.store);
     const db::Transaction one_moment(*db);
     const auto people = people_with_push(*db);
     Json streams = Json::array();
     for (const auto& binding : read_bindings(*db, std::nullopt)) {
-        if (!seen.streams().shows(binding.connector, binding.stream)) continue;
+        if (!visible.shows(binding.connector, binding.stream)) continue;
         Json stream = binding.summary;
         stream["dry_run_current"] = binding.dry_run_current;
         stream["dry_run_at"] = binding.dry_run_at;
@@ -214,7 +215,7 @@ Json writeback_overview(const Caller& caller) {
         streams.push_back(std::move(stream));
     }
     return {{"streams", std::move(streams)},
-            {"outbox", shown_entries(*db, seen)},
+            {"outbox", shown_entries(*db, {*db, caller})},
             {"shows_everything", caller.sees_everything()}};
 }
 

@@ -185,10 +185,6 @@ Json table_history(const Caller& caller, HistoryRequest request) {
     if (!request.row_key.empty()) request.row_key = stored_row_key(*db, sight, table, request.row_key);
     if (auto masked = table_history_masked(caller, request)) return *masked;
     const auto key = history_key_columns(*db, table);
-    // The history outlives its table. A key of an earlier table of this name may hold a column that is hidden.
-    const auto since = caller.person.hidden.empty()
-                           ? std::nullopt
-                           : db->find<std::string>("SELECT created_at FROM _tavro_tables WHERE name=?", table);
     const auto read = [&](const HistoryPiece& piece, const TakeChange& take) {
         // Whoever sees everything has all changes counted, and that takes the index alone.
         if (piece.is_counted && caller.sees_everything()) {
@@ -206,13 +202,11 @@ Json table_history(const Caller& caller, HistoryRequest request) {
         piece.bind(statement);
         for (auto& row : db::Rows(std::move(statement))) {
             if (!row.is_null(4) && !sight.sees(table, row.view(4))) continue;
-            const bool is_of_earlier_table = since && row.view(0) < *since;
-            if (is_of_earlier_table && !request.row_key.empty()) continue;
             const auto change = [&]() -> Json {
                 const auto op = row.text(3);
                 return {{"at", row.json(0)},
                         {"actor", row.json(1)},
-                        {"row_key", is_of_earlier_table ? Json() : shown_key(sight, table, key, row.text(2))},
+                        {"row_key", shown_key(sight, table, key, row.text(2))},
                         {"op", op},
                         {"column", row.json(4)},
                         {"old", shown_side(sight, table, op, row.maybe_text(5))},
@@ -222,7 +216,7 @@ Json table_history(const Caller& caller, HistoryRequest request) {
             if (!take(row.integer(8), change)) return;
         }
     };
-    return history_page(caller.store, *db, request, read);
+    return history_page(caller, *db, request, read);
 }
 
 }  // namespace tavro

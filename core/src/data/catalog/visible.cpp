@@ -104,14 +104,6 @@ bool sees_every_value(const Sight& sight, const std::string& table, const std::s
     return !sight.granted() || find_table(*sight.granted(), table)->find(column)->plain;
 }
 
-bool sees_whole(db::Connection& db, const Sight& sight, const std::string& table) {
-    return sight.sees_everything() ||
-           (sight.sees(table) && sight.sees_every_row(table) &&
-            std::ranges::all_of(sql::table_columns(db, table), [&](const sql::Column& column) {
-                return column.name.starts_with('_') || sees_every_value(sight, table, column.name);
-            }));
-}
-
 void refuse_keyed_column(const Sight& sight, const std::string& table, const std::string& column, std::size_t number) {
     const auto* seen = sight.granted() ? find_table(*sight.granted(), table) : nullptr;
     const auto* mask = seen ? seen->find(column) : nullptr;
@@ -133,12 +125,12 @@ void require_row_key(db::Connection& db, const Sight& sight, const std::string& 
     }
     throw NoRowKey(fmt::format(
         "{} Such keys: {}",
-        sight.bound_by_policy() ? fmt::format("an access policy applies to you: a row of '{}' is found by a whole key "
-                                              "that you see unmasked, and by nothing else.",
-                                              table)
-                                : fmt::format("a row of '{}' is found by its whole primary key, or by all columns of a "
-                                              "unique one.",
-                                              table),
+        sight.sees_every_column(table)
+            ? fmt::format("a row of '{}' is found by its whole primary key, or by all columns of a unique one.", table)
+            : fmt::format(
+                  "something of '{}' is kept from you: a row is found by a whole key that you see unmasked, and "
+                  "by nothing else.",
+                  table),
         seen.empty() ? "none" : join(seen, ", ")));
 }
 

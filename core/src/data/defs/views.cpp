@@ -156,12 +156,12 @@ void create_plain_view(db::Connection& writer, const std::string& name, const st
     writer.run("DELETE FROM _tavro_matviews WHERE name=?", name);
 }
 
-// The view is compiled here over all columns of its tables, so SQLite's error may name one that a policy hides.
+// The view is compiled here over all columns of its tables, so SQLite's error may name one that is hidden.
 std::vector<sql::Column> view_columns(db::Connection& writer, const Sight& sight, const std::string& name) {
     try {
         return db::within_limits(writer, db::kQueryTime, [&] { return sql::table_columns(writer, name); });
     } catch (const db::Error&) {
-        if (!sight.bound_by_policy()) throw;
+        if (sight.sees_everything()) throw;
         throw Error("view refused: it does not compile for those who see more than you: name its columns in full");
     }
 }

@@ -100,7 +100,7 @@ bool VisibleDefinitions::hides(std::string_view sql) {
 }
 
 void refuse_view_of_others(db::Connection& db, const Caller& caller, std::string_view name) {
-    if (!caller.policy().applies() && caller.person.hidden.empty()) return;
+    if (caller.sees_everything()) return;
     for (auto& view :
          db.query("SELECT defined_by, defined_through FROM _tavro_tables WHERE name=? AND kind='view'", name)) {
         const bool through_the_same = !caller.policy().client || view.view(1) == caller.person.client;

@@ -114,8 +114,10 @@ Json reading_remarks(const CsvFile& csv) {
 Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format) {
     refuse_under_policy(caller.sight());
     require_right(caller.person, "read");
-    auto stored = load_visible_file(*store_reader(caller.store), caller.person, file);
-    return csv_profile(file, stored.name, read_csv_file(std::move(stored.bytes), format));
+    auto stored = load_stored_file(*store_reader(caller.store), caller.sight(), file);
+    auto profile = csv_profile(file, stored.name, read_csv_file(std::move(stored.bytes), format));
+    profile.update(stored.remarks);
+    return profile;
 }
 
 }  // namespace tavro

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <chrono>
 
 #include "base/crypto.h"
@@ -56,18 +57,9 @@ NewFile new_file(std::string_view name, std::string_view bytes) {
             .bytes = bytes};
 }
 
-// Files are imported by their names too, where the newest counts. So nobody under an access policy takes the name of
-// another file: its rows would come in with the rights of whoever imports them.
-void refuse_taken_name(db::Connection& db, const Caller& sender, std::string_view name) {
-    if (sender.policies().empty() || db.count("SELECT count(*) FROM _tavro_files WHERE name=?", name) == 0) return;
-    throw Error(
-        fmt::format("an access policy applies to you, and there is a file with the name '{}': choose another", name));
-}
-
 void save(db::Connection& db, const Caller& sender, const NewFile& file) {
-    refuse_taken_name(db, sender, file.name);
-    db.run("INSERT INTO _tavro_files(id,name,sha256,bytes) VALUES(?,?,?,?)", file.id, file.name, file.digest,
-           file.bytes.size());
+    db.run("INSERT INTO _tavro_files(id,name,sha256,bytes,sent_by,from_restricted) VALUES(?,?,?,?,?,?)", file.id,
+           file.name, file.digest, file.bytes.size(), sender.person.email, !sender.sees_everything());
     // The bytes are bound as a text and cast, which saves copying them into a Blob.
     db.run("INSERT INTO _tavro_file_blobs(id,data) VALUES(?,CAST(? AS BLOB))", file.id, file.bytes);
 }
@@ -98,6 +90,19 @@ Person link_owner(Store& store, std::string_view token) {
     return person;
 }
 
+// Nothing here depends on the content: another file may hold the same, and a refusal would confirm that.
+void require_readable(db::Connection& db, const Sight& sight, std::string_view id, std::string_view sent_by) {
+    if (sight.sees_everything() || sent_by == sight.person().email) return;
+    // An earlier build noted no table for some imports.
+    const auto tables = db.texts("SELECT DISTINCT coalesce(table_name,'') FROM _tavro_imports WHERE stored_file=?", id);
+    const auto is_open = [&](const auto& table) { return !table.empty() && sight.sees_whole(table); };
+    // What nobody has tried yet may be meant for any table.
+    if (!tables.empty() && std::ranges::all_of(tables, is_open)) return;
+    throw Error(
+        "this file was sent by somebody else, and may hold what your rights hide: its text is not shown. Send the file "
+        "yourself, or ask somebody who sees all of its table");
+}
+
 }  // namespace
 
 Json file_put(const Caller& caller, std::string_view name, std::string_view text) {
@@ -116,7 +121,7 @@ Json file_list(Store& store) {
     Json files = Json::array();
     auto db = store_reader(store);
     for (auto& row : db->query("SELECT id, name, bytes, uploaded_at FROM _tavro_files "
-                               "ORDER BY uploaded_at DESC, rowid DESC LIMIT ?",
+                               "ORDER BY rowid DESC LIMIT ?",
                                kMostListed)) {
         files.push_back(
             {{"file", row.json(0)}, {"name", row.json(1)}, {"bytes", row.json(2)}, {"uploaded_at", row.json(3)}});
@@ -167,32 +172,24 @@ Json upload_receive(Store& store, std::string_view token, std::string_view name,
     return stored(store, person, file);
 }
 
-StoredFile load_stored_file(db::Connection& db, std::string_view file) {
-    // Which file it is gets settled first, so that the others' contents are never read.
-    for (auto& row :
-         db.query("SELECT f.name, b.data, f.sha256 FROM _tavro_files f JOIN _tavro_file_blobs b ON b.id=f.id "
-                  "WHERE f.id=(SELECT id FROM _tavro_files WHERE id=?1 OR name=?1 "
-                  "ORDER BY id=?1 DESC, uploaded_at DESC, rowid DESC LIMIT 1)",
-                  file))
-        return {.name = row.text(0), .bytes = row.text(1), .digest = row.text(2)};
-    throw Error(fmt::format("file '{}' unknown: `file_list`", file));
-}
-
-StoredFile load_visible_file(db::Connection& db, const Person& person, std::string_view file) {
-    auto stored = load_stored_file(db, file);
-    if (person.hidden.empty()) return stored;
-    for (auto& row :
-         db.query("SELECT DISTINCT table_name FROM _tavro_imports WHERE sha256=? AND dry_run=0", stored.digest)) {
-        // Earlier builds did not record the table, so it may be a hidden one.
-        if (row.is_null(0))
-            throw Error(fmt::format(
-                "file '{}' was imported into a table that your rights may hide: its text is not shown", file));
-        if (hides_part_of(person, row.view(0)))
-            throw Error(fmt::format(
-                "file '{}' was imported into a table that your rights hide in whole or in part: its text is not shown",
-                file));
+StoredFile load_stored_file(db::Connection& db, const Sight& sight, std::string_view file) {
+    constexpr std::string_view kFound =
+        "SELECT id, name, sha256, sent_by, (SELECT id FROM _tavro_files WHERE name=?1 ORDER BY rowid DESC LIMIT 1) "
+        "FROM _tavro_files WHERE id=?1 OR name=?1 "
+        "ORDER BY id=?1 DESC, iif(from_restricted, iif(sent_by=?2, 0, 2), 1), rowid DESC LIMIT 1";
+    // Whoever sees everything has sent no file of the first kind, unless something was kept from them at that time.
+    const auto restricted_sender = sight.sees_everything() ? std::string() : sight.person().email;
+    for (auto& row : db.query(kFound, file, restricted_sender)) {
+        StoredFile stored = {.id = row.text(0), .name = row.text(1), .bytes = {}, .digest = row.text(2)};
+        require_readable(db, sight, stored.id, row.view(3));
+        stored.bytes = db.find<std::string>("SELECT data FROM _tavro_file_blobs WHERE id=?", stored.id).value_or("");
+        if (stored.id != file && stored.id != row.view(4)) {
+            stored.remarks["later_file"] =
+                fmt::format("{} has the same name and came later: give this id to read that one", row.view(4));
+        }
+        return stored;
     }
-    return stored;
+    throw Error(fmt::format("file '{}' unknown: `file_list`", file));
 }
 
 void refuse_under_policy(const Sight& sight) {

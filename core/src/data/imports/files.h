@@ -9,7 +9,8 @@
 #include "policy/caller.h"
 #include "store/store.h"
 
-// The files that people and agents bring into a workspace. They are kept in its database.
+// The files that people and agents bring into a workspace. They are kept in its database, and belong to whoever sent
+// them: nobody else reads one from whom a table is kept for which it was tried or loaded.
 namespace tavro {
 
 // Stores a small text that an agent passes in the call.
@@ -31,17 +32,18 @@ std::string upload_link_owner(Store& store, std::string_view token);
 Json upload_receive(Store& store, std::string_view token, std::string_view name, std::string_view bytes);
 
 struct StoredFile {
+    std::string id;
     std::string name;
     std::string bytes;
     std::string digest;  // SHA-256, in hexadecimal
+    // What an answer about the file adds: {later_file} when a later one has the same name.
+    Json remarks = Json::object();
 };
 
-// The file of that id, else the newest one of that name.
-StoredFile load_stored_file(db::Connection& db, std::string_view file);
-
-// The same for a caller who will be shown its text. Refuses a file whose content was imported into a table of which
-// anything is hidden from them.
-StoredFile load_visible_file(db::Connection& db, const Person& person, std::string_view file);
+// The file of that id, else the newest one of that name. What a person has sent from whom something is kept comes first
+// for them and last for everybody else, who would otherwise load it in place of their own file. Refuses a file that the
+// caller may not read.
+StoredFile load_stored_file(db::Connection& db, const Sight& sight, std::string_view file);
 
 // Whatever shows the text of a file calls this first.
 void refuse_under_policy(const Sight& sight);

@@ -43,7 +43,7 @@ struct Import {
     const ImportRequest& request;
     std::optional<std::int64_t> recipe_version = {};
     ImportSettings settings = {};
-    std::string file_name = {}, digest = {};
+    StoredFile file = {};  // without its bytes, of which csv is made
     CsvFile csv = {};
     std::vector<VisibleField> fields = {};
     std::vector<ColumnMatch> matches = {};
@@ -60,7 +60,7 @@ struct Import {
     std::string fingerprint() const {
         Json map = Json::array();
         for (const auto& [position, column] : matches) map.push_back(Json::array({position, column}));
-        Json content = {{"file", digest},
+        Json content = {{"file", file.digest},
                         {"table", settings.table},
                         {"mode", settings.mode},
                         {"keys", settings.key_columns},
@@ -129,12 +129,10 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
     import.settings = import_settings(merge_import_settings(request.settings, std::move(saved)));
     import.settings.earlier = std::move(earlier);
 
-    auto [name, bytes, digest] = load_visible_file(db, sight.person(), request.file);
-    import.file_name = std::move(name);
-    import.digest = std::move(digest);
-    import.csv = read_csv_file(std::move(bytes), {.delimiter = import.settings.delimiter,
-                                                  .encoding = import.settings.encoding,
-                                                  .earlier_encoding = import.settings.earlier.encoding});
+    import.file = load_stored_file(db, sight, request.file);
+    import.csv = read_csv_file(std::move(import.file.bytes), {.delimiter = import.settings.delimiter,
+                                                              .encoding = import.settings.encoding,
+                                                              .earlier_encoding = import.settings.earlier.encoding});
     import.fields = visible_columns(db, sight, import.settings.table);
     import.matches = match_columns(import.csv.header, import.settings, import.fields);
     check_column_settings(import);
@@ -174,12 +172,13 @@ CheckedLines check_lines(const Caller& caller, const Import& import, LineReader&
     return lines;
 }
 
-// The newest dry run of the same content and settings decides. Whether lines are refused may have changed with the
-// table, so that is asked of this run.
-void check_dry_run(db::Connection& db, const Import& import) {
-    const auto status =
-        db.find<std::string>("SELECT status FROM _tavro_imports WHERE report=? AND dry_run=1 ORDER BY id DESC LIMIT 1",
-                             import.fingerprint());
+// The newest dry run of the same content and settings decides, for whoever sees everything also that of an equal file:
+// others would learn here that they have guessed one. Whether lines are refused may have changed with the table, so
+// that is asked of this run.
+void check_dry_run(db::Connection& db, const Sight& sight, const Import& import) {
+    const auto status = db.find<std::string>(
+        "SELECT status FROM _tavro_imports WHERE report=? AND dry_run=1 AND (? OR stored_file=?) ORDER BY id DESC LIMIT 1",
+        import.fingerprint(), sight.sees_everything(), import.file.id);
     if (status != "ok" && status != "partial") {
         throw Error(
             "no dry run for exactly this file and these settings: `import_run(…, dry_run=true)` first (the "
@@ -216,10 +215,10 @@ void record(db::Connection& db, const Import& import, std::size_t inserted, std:
     const auto& request = import.request;
     db.run(
         "INSERT INTO _tavro_imports(recipe,recipe_version,file_id,sha256,dry_run,status,staged,inserted,updated,"
-        "rejected,report,table_name) VALUES(nullif(?,''),?,?,?,?,?,?,?,?,?,?,?)",
-        request.recipe, import.recipe_version, request.file, import.digest, request.dry_run, import.lines.status(),
+        "rejected,report,table_name,stored_file) VALUES(nullif(?,''),?,?,?,?,?,?,?,?,?,?,?,?)",
+        request.recipe, import.recipe_version, request.file, import.file.digest, request.dry_run, import.lines.status(),
         import.csv.row_count(), inserted, updated, import.lines.rejects.count(), import.fingerprint(),
-        import.settings.table);
+        import.settings.table, import.file.id);
 }
 
 // Keys in no order touch pages all over the table and its history. With the usual cache most of them leave the
@@ -309,7 +308,7 @@ Json replaced_periods(const Import& import, const UpsertTally& written) {
 Json report(const Import& import, const UpsertTally& written, LineReader& reader) {
     const auto& settings = import.settings;
     Json report = {
-        {"file", import.file_name},
+        {"file", import.file.name},
         {"table", settings.table},
         {"mode", settings.mode},
         {"dry_run", import.request.dry_run},
@@ -330,6 +329,7 @@ Json report(const Import& import, const UpsertTally& written, LineReader& reader
     report["encoding"] = import.csv.encoding;
     report["delimiter"] = std::string(1, import.csv.delimiter);
     report.update(reading_remarks(import.csv));
+    report.update(import.file.remarks);
     if (import.request.dry_run) {
         if (const auto& assumed = reader.assumed_date()) report["date_order_assumed"] = *assumed;
         report["note"] =
@@ -350,10 +350,10 @@ Json import_run(const Caller& caller, const ImportRequest& request) {
     refuse_under_policy(sight);
     auto db = store_reader(caller.store);
     auto import = prepare(*db, sight, request);
-    LineReader reader(*db, import.csv, import.settings, import.matches, import.fields, import.file_name);
+    LineReader reader(*db, import.csv, import.settings, import.matches, import.fields, import.file.name);
     import.date_order = reader.date_order();
     import.lines = check_lines(caller, import, reader);
-    if (!request.dry_run) check_dry_run(*db, import);
+    if (!request.dry_run) check_dry_run(*db, sight, import);
     require_right(caller.person, "read");
 
     const auto written = [&] {
@@ -367,7 +367,7 @@ Json import_run(const Caller& caller, const ImportRequest& request) {
         }
     }();
     record_audit(caller.store, caller.person.email, "import_run", import.lines.status(),
-                 fmt::format("{} -> {} dry={}", import.file_name, import.settings.table, request.dry_run));
+                 fmt::format("{} -> {} dry={}", import.file.name, import.settings.table, request.dry_run));
     return report(import, written, reader);
 }
 

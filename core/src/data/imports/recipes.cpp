@@ -112,7 +112,7 @@ Json import_recipe_save(const Caller& caller, std::string_view name, const Json&
     }
     // A table that the person cannot see is treated like one that does not exist yet, and is not sealed.
     const bool seals = sight.sees(table.text());
-    if (seals && hides_part_of(caller.person, table.text())) {
+    if (seals && !sight.sees_whole(table.text())) {
         throw Error(fmt::format(
             "your rights hide a part of '{}', and a recipe decides where the imports of others put its values: "
             "somebody who sees all of the table saves it",
@@ -161,8 +161,9 @@ Json import_list(const Caller& caller) {
     for (auto& row :
          db->query("SELECT id, recipe, file_id, dry_run, status, inserted, updated, rejected, at, table_name "
                    "FROM _tavro_imports ORDER BY id DESC LIMIT 30")) {
-        // The counts of an import cover all its rows, so a caller under a policy is shown no import at all.
-        if (sight.bound_by_policy() || hidden.contains(row.text(1)) || caller.person.hides_table(row.view(9))) continue;
+        // The counts of an import cover all its rows.
+        const auto table = row.view(9);
+        if (hidden.contains(row.text(1)) || !sight.sees(table) || !sight.sees_every_row(table)) continue;
         imports.push_back({{"import_id", row.json(0)},
                            {"recipe", row.json(1)},
                            {"file", row.json(2)},

@@ -151,6 +151,18 @@ void copy_catalogue(db::Connection& db, const ConnectorImportSteps& steps) {
     db.run("DELETE FROM main._tavro_purged WHERE table_name IN (SELECT name FROM main._tavro_tables)");
 }
 
+// The copied changes have other numbers here. Where the file's history also speaks of an earlier table of that name,
+// nothing tells any more which of them are of that one, so they all count as such (policy/earlier_tables.h).
+void mark_beginning(db::Connection& db, const std::string& table) {
+    const bool knows =
+        db.count("SELECT count(*) FROM pragma_table_info('_tavro_tables','src') WHERE name='change_before'");
+    db.run(fmt::format("UPDATE main._tavro_tables SET change_before=(SELECT max(id) FROM main._tavro_history) "
+                       "WHERE name=?1 AND EXISTS (SELECT 1 FROM src._tavro_tables t JOIN src._tavro_history h "
+                       "ON h.table_name=t.name AND {} WHERE t.name=?1)",
+                       knows ? "h.id<=t.change_before" : "h.at<t.created_at"),
+           table);
+}
+
 // Gives the counts of the answer.
 Json copy_objects(db::Connection& db, const TransferContents& contents) {
     std::int64_t rows = 0, views = 0, persisted = 0;
@@ -170,6 +182,8 @@ Json import_attached(db::Connection& db, const TransferContents& contents, const
     for (const auto& name : contents.all) free_name(db, name, steps);
     Json answer = copy_objects(db, contents);
     copy_catalogue(db, steps);
+    if (file_has_table(db, "_tavro_history"))
+        for (const auto& table : contents.tables) mark_beginning(db, table);
     // The triggers come last, so that the copied rows write no history.
     for (const auto& table : contents.tables) create_history_triggers(db, table);
     for (const auto& search : searches) resume_search(db, search);

@@ -4,10 +4,12 @@
 
 #include <algorithm>
 
+#include "base/json_view.h"
 #include "base/text.h"
 #include "db/connection.h"
 #include "db/sql.h"
 #include "guard/read.h"
+#include "policy/earlier_tables.h"
 #include "policy/masks.h"
 #include "transforms/column_script.h"
 
@@ -160,9 +162,26 @@ Json try_transform(const Caller& caller, const std::string& code, const TrialReq
     return report_of(problems, tries);
 }
 
-Json report_to_keep(Json report) {
+Json report_to_keep(db::Connection& db, Json report, const TrialRequest& request) {
     for (auto& value : report["values"])
         if (value["from"] == "table") value.erase("input");
+    if (request.table && request.column)
+        report["read"] = {{"table", *request.table}, {"change", db.count("SELECT max(id) FROM _tavro_history")}};
+    return report;
+}
+
+Json readable_report(db::Connection& db, const Sight& sight, Json report) {
+    const auto read = member(report, "read");
+    if (!read.is_null()) report.erase("read");
+    if (sight.sees_everything() || !report.is_object()) return report;
+    const auto table = JsonView(read).text("table");
+    if (!table.empty() && sight.sees_whole(table) &&
+        JsonView(read).integer("change") > EarlierTables(db, sight, table).last_before(table).change)
+        return report;
+    Json values = Json::array();
+    for (const auto& value : report["values"])
+        if (value["from"] != "table") values.push_back(value);
+    report["values"] = std::move(values);
     return report;
 }
 

@@ -24,7 +24,11 @@ struct TrialRequest {
 Json try_transform(const Caller& caller, const std::string& code, const TrialRequest& request,
                    const std::stop_token& stop);
 
-// The report without the values that were read from a table: others will see it.
-Json report_to_keep(Json report);
+// The report as others will see it: without the values that were read from a table, and with the table and its newest
+// change, for `readable_report`.
+Json report_to_keep(db::Connection& db, Json report, const TrialRequest& request);
+
+// A kept report as this caller reads it. What the code made of a table's values is for those who see that table whole.
+Json readable_report(db::Connection& db, const Sight& sight, Json report);
 
 }  // namespace tavro

@@ -53,13 +53,13 @@ bool save(db::Connection& db, const TransformDraft& draft, const std::string& ha
 }
 
 // Records the test and the request, unless the code has changed since it was tested.
-void record_trial(db::Connection& db, const std::string& name, const std::string& hash, const Json& report,
+void record_trial(db::Connection& db, const std::string& name, const std::string& hash, const Json& kept_report,
                   const std::string& by) {
     const auto changed = db.run(
         "UPDATE _tavro_transforms SET dry_hash=?1, dry_report=?2, requested_by=?3, requested_at=datetime('now'), "
         "reason=NULL, "
         "state=CASE WHEN state='on' AND approved_hash=hash THEN 'on' ELSE 'requested' END WHERE name=?4 AND hash=?1",
-        hash, json_text(report_to_keep(report)), by, name);
+        hash, kept_report, by, name);
     if (changed == 0) throw Error(fmt::format("the code of '{}' changed during the test: test it again", name));
 }
 
@@ -104,9 +104,9 @@ void check_unused(db::Connection& db, const std::string& name) {
     }
 }
 
-Json list_transforms(Store& store, std::string_view columns) {
+Json list_transforms(const Caller& caller, std::string_view columns) {
     Json transforms = Json::array();
-    auto db = store_reader(store);
+    auto db = store_reader(caller.store);
     for (auto& row :
          db->query(fmt::format("SELECT name, 'x_'||name AS mask, {} FROM _tavro_transforms ORDER BY name", columns))) {
         Json entry;
@@ -115,7 +115,8 @@ Json list_transforms(Store& store, std::string_view columns) {
             auto& value = entry[name] = row.json(column);
             // SQL knows neither booleans nor JSON.
             if (name.ends_with("_this_version")) value = row.integer(column) != 0;
-            if (name == "test") value = parse_json(row.view(column)).value_or(nullptr);
+            if (name == "test")
+                value = readable_report(*db, caller.sight(), parse_json(row.view(column)).value_or(nullptr));
         }
         transforms.push_back(std::move(entry));
     }
@@ -173,8 +174,9 @@ Json extension_transform_request_enable(const Caller& caller, const std::string&
     auto report = try_transform(caller, version.code, request, stop);
     const bool passed = report["passed"].get<bool>();
     if (passed) {
-        with_writer(caller.store, caller.person.email,
-                    [&](db::Connection& db) { record_trial(db, name, version.hash, report, caller.person.email); });
+        with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
+            record_trial(db, name, version.hash, report_to_keep(db, report, request), caller.person.email);
+        });
         record_audit(caller.store, caller.person.email, "extension_transform_request_enable", "ok", name);
     }
     const bool enabled =
@@ -195,7 +197,7 @@ Json extension_transform_list(const Caller& caller) {
     Json masks = Json::array();
     for (const auto& mask : builtin_masks())
         masks.push_back({{"name", mask.name}, {"args", mask.arguments}, {"reveals", mask.reveals}});
-    return {{"transforms", list_transforms(caller.store,
+    return {{"transforms", list_transforms(caller,
                                            "title, purpose, state, requested_by, requested_at, enabled_by, "
                                            "enabled_at, reason, dry_hash IS hash AS tested_this_version, "
                                            "approved_hash IS hash AS approved_this_version")},
@@ -217,7 +219,7 @@ Json extension_transform_drop(const Caller& caller, const std::string& name) {
 Json transforms_console_list(const Caller& caller) {
     require_governing_sight(caller);
     return {{"transforms",
-             list_transforms(caller.store,
+             list_transforms(caller,
                              "title, purpose, code, hash, state, dry_hash IS hash AS tested_this_version, "
                              "dry_report AS test, requested_by, requested_at, enabled_by, enabled_at, reason")}};
 }

@@ -16,9 +16,9 @@ class NewestIds {
   public:
     explicit NewestIds(std::size_t most) : most_(most) {}
 
-    // The group's first column gives its ids, the greatest first.
-    void add(Statement& group) {
-        while (group.step() && add(group.integer(0))) {
+    // The group's first column gives its ids, the greatest first. Those rows are left out that `counts` refuses.
+    void add(Statement& group, const std::function<bool(const Statement&)>& counts = {}) {
+        while (group.step() && ((counts && !counts(group)) || add(group.integer(0)))) {
         }
     }
 

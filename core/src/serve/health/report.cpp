@@ -126,7 +126,7 @@ std::string backup_name(const Backup& backup, bool sees_everything) {
 }
 
 const std::string kLastRuns = fmt::format(R"sql(WITH RECURSIVE {}
-SELECT r.connector, r.stream, r.status, r.started FROM streams s JOIN _tavro_connector_runs r ON r.id=(
+SELECT r.connector, r.stream, r.status, r.started, r.id, r.table_name FROM streams s JOIN _tavro_connector_runs r ON r.id=(
     SELECT max(id) FROM _tavro_connector_runs WHERE connector=s.connector AND stream=s.stream AND dry_run=0)
 ORDER BY r.connector, r.stream)sql",
                                           kStreamsWithRuns);
@@ -154,7 +154,7 @@ Json last_runs(db::Connection& db, const VisibleStreams& visible) {
     const KnownStreams known(db);
     Json runs = Json::array();
     for (auto& row : db.query(kLastRuns)) {
-        if (!visible.shows(row.text(0), row.text(1))) continue;
+        if (!visible.shows(row.text(0), row.text(1)) || !visible.shows_run(row.integer(4), row.view(5))) continue;
         runs.push_back({{"connector", row.json(0)},
                         {"stream", row.json(1)},
                         {"last_status", row.json(2)},
@@ -202,7 +202,7 @@ Names streams_left_with(RunStatus status, db::Connection& db, const VisibleStrea
 
 Names new_fields(db::Connection& db, const VisibleStreams& visible) {
     Names sentences;
-    for (const auto& [key, fields] : unmapped_fields(db))
+    for (const auto& [key, fields] : unmapped_fields(db, visible))
         if (shows_connection(db, visible, key))
             sentences.push_back(fmt::format(
                 "{}.{} (connection {}) brings fields that have no column yet: {}. A person brings the tool in again, "
@@ -214,7 +214,7 @@ Names new_fields(db::Connection& db, const VisibleStreams& visible) {
 // What is said of the connections on which a stream's service no longer lists nearly all records.
 Names vanished_records(db::Connection& db, const VisibleStreams& visible) {
     Names sentences;
-    for (const auto& [key, rows] : rows_held_back(db)) {
+    for (const auto& [key, rows] : rows_held_back(db, visible)) {
         if (!shows_connection(db, visible, key)) continue;
         sentences.push_back(fmt::format(
             "{}.{} (connection {}) no longer lists {} records, nearly all of its table: a right may have been taken "

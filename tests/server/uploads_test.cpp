@@ -33,7 +33,8 @@ TEST(Uploads, APersonSendsOneFileThroughALink) {
     const auto stored = put(url + "?name=Ventes%20%C3%A9t%C3%A9.csv", std::string("a,b\n\0\xFF", 6));
     EXPECT_EQ(stored.status, 200);
     EXPECT_EQ(parse_json(stored.body)->at("name"), "Ventes été.csv");
-    EXPECT_EQ(load_stored_file(*store_reader(store), "Ventes été.csv").bytes, std::string("a,b\n\0\xFF", 6));
+    EXPECT_EQ(load_stored_file(*store_reader(store), Caller::administrator(store).sight(), "Ventes été.csv").bytes,
+              std::string("a,b\n\0\xFF", 6));
 
     const auto again = put(url, "a,b\n");
     EXPECT_EQ(again.status, 400);

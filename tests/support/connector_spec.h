@@ -28,6 +28,12 @@ inline Json stream_spec(const std::string& name, std::string_view changes = "{}"
                    changes);
 }
 
+// Code that brings the records of GET /<name>, and ends in an error that quotes them when the first has the id "odd".
+inline std::string code_that_quotes(const std::string& name) {
+    return "function run(ctx) { const records = ctx.http.get('/" + name +
+           "').json; if (records[0].id === 'odd') throw new Error(JSON.stringify(records)); ctx.emit(records); }";
+}
+
 // With the one stream "items" and no sign-in.
 inline Json connector_spec(const std::string& base_url = kNobodysAddress, std::string_view changes = "{}") {
     return changed({{"base_url", base_url}, {"streams", Json::array({stream_spec("items")})}}, changes);

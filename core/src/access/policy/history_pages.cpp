@@ -48,10 +48,10 @@ std::int64_t opened_place(const Store& store, std::string_view sealed) {
 HistoryPiece piece_before(db::Connection& db, const HistoryRequest& request, std::int64_t first, std::int64_t before,
                           bool is_counted) {
     HistoryPiece piece{request, first, before, is_counted};
-    auto first = db.prepare(fmt::format("SELECT id FROM _tavro_history WHERE {} ORDER BY id DESC LIMIT 1 OFFSET {}",
-                                        piece.condition(), kEntriesOfPiece - 1));
-    piece.bind(first);
-    if (first.step()) piece.from = first.integer(0);
+    auto oldest = db.prepare(fmt::format("SELECT id FROM _tavro_history WHERE {} ORDER BY id DESC LIMIT 1 OFFSET {}",
+                                         piece.condition(), kEntriesOfPiece - 1));
+    piece.bind(oldest);
+    if (oldest.step()) piece.from = oldest.integer(0);
     return piece;
 }
 

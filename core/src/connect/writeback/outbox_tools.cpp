@@ -146,9 +146,9 @@ OutboxEntry seen_entry(const Caller& caller, std::int64_t id, const std::string&
 // creation takes the whole row away.
 bool sees_changes(const Sight& sight, const OutboxEntry& entry) {
     const auto& [values, changes] = entry.payload.latest;
-    return std::ranges::all_of(
-        (entry.op == OutboxOp::create ? values : changes.after).items(),
-        [&](const auto& member) { return sees_every_value(sight, entry.table_name, member.first); });
+    for (const auto& [column, value] : (entry.op == OutboxOp::create ? values : changes.after).items())
+        if (!sees_every_value(sight, entry.table_name, column)) return false;
+    return true;
 }
 
 Json change_and_record(const Caller& caller, std::int64_t id, std::string_view action,

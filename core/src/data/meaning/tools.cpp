@@ -45,8 +45,8 @@ void require_readable(const Caller& caller, const MeaningDefinition& definition,
     const Sight& sight = caller.sight();
     std::vector<std::string> qualified;
     for (const auto& column : columns) {
-        // The guarded read would tell the name of a column that is kept from the caller.
-        if (!sight.sees(definition.table, column)) {
+        // The guarded read would tell the name of a column that a policy keeps from the caller.
+        if (sight.bound_by_policy() && !sight.sees(definition.table, column)) {
             probe(caller, definition.table);
             throw Error(fmt::format("refused: searching '{}' by meaning needs a column that is not in your read rights",
                                     definition.table));
@@ -63,16 +63,17 @@ std::vector<std::string> named_columns(const MeaningColumns& columns) {
     return names;
 }
 
-// What is kept from the caller is as unknown as what does not exist.
+// What a policy keeps from the caller is as unknown as what does not exist.
 void require_existing(const Caller& caller, const MeaningColumns& columns) {
     const auto& table = columns.table;
     const Sight& sight = caller.sight();
-    if (!catalogued_table(*store_reader(caller.store), table) || !sight.sees(table)) refuse_unknown(table);
+    if (!catalogued_table(*store_reader(caller.store), table) || (sight.bound_by_policy() && !sight.sees(table)))
+        refuse_unknown(table);
     probe(caller, table);
     const auto existing = sql::table_columns(*store_reader(caller.store), table);
     for (const auto& name : named_columns(columns)) {
         const bool exists = std::ranges::find(existing, name, &sql::Column::name) != existing.end();
-        if (!exists || !sight.sees(table, name)) refuse_unknown(table + "." + name);
+        if (!exists || (sight.bound_by_policy() && !sight.sees(table, name))) refuse_unknown(table + "." + name);
     }
 }
 

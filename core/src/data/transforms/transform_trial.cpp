@@ -176,7 +176,7 @@ Json readable_report(db::Connection& db, const Sight& sight, Json report) {
     if (sight.sees_everything() || !report.is_object()) return report;
     const auto table = JsonView(read).text("table");
     if (!table.empty() && sight.sees_whole(table) &&
-        JsonView(read).integer("change") > EarlierTables(db, sight, table).last_before(table).change)
+        JsonView(read).id("change") > EarlierTables(db, sight, table).last_before(table).change)
         return report;
     Json values = Json::array();
     for (const auto& value : report["values"])

@@ -104,7 +104,7 @@ TEST_F(MaskedHistory, AFullPageWaitsOnlyAMomentForTheNumberOfOlderChanges) {
     record(std::vector<Change>(20'000, {"people", "[2]", "update", "name", "Bo", "Boo"}));
     int pieces = 0;
     const auto page =
-        history_page(space.store, *store_reader(space.store), {.table = "people", .limit = 1, .patience = 1h},
+        history_page({space, ana}, *store_reader(space.store), {.table = "people", .limit = 1, .patience = 1h},
                      [&](const HistoryPiece& piece, const TakeChange& take) {
                          if (++pieces == 1) take(piece.from, [] { return Json("the newest"); });
                          std::this_thread::sleep_for(250ms);
@@ -116,7 +116,7 @@ TEST_F(MaskedHistory, AFullPageWaitsOnlyAMomentForTheNumberOfOlderChanges) {
 
 TEST_F(MaskedHistory, ACountThatTakesLongEndsAtARoundNumber) {
     record({{"people", "[1]", "update", "name", "Ad", "Ada"}});
-    const auto page = history_page(space.store, *store_reader(space.store), {.table = "people", .limit = 1},
+    const auto page = history_page({space, ana}, *store_reader(space.store), {.table = "people", .limit = 1},
                                    [&](const HistoryPiece&, const TakeChange& take) {
                                        for (int change = 43; change > 0; --change)
                                            take(change, [] { return Json("a change"); });

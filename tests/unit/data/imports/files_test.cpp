@@ -44,9 +44,13 @@ TEST(Files, AreStoredUnderACleanNameAndFoundByIdAndName) {
     EXPECT_NE(first["file"], second["file"]);
 
     auto db = store_reader(space);
-    EXPECT_EQ(load_stored_file(*db, first["file"].get<std::string>()).bytes, content);
-    EXPECT_EQ(load_stored_file(*db, "..Ventes été.csv").bytes, "newer");
-    EXPECT_EQ(error_of([&] { load_stored_file(*db, "none"); }), "file 'none' unknown: `file_list`");
+    const auto ana = full_person();
+    const auto load = [&](const std::string& file) {
+        return load_stored_file(*db, Sight::without_policy(ana), file).bytes;
+    };
+    EXPECT_EQ(load(first["file"]), content);
+    EXPECT_EQ(load("..Ventes été.csv"), "newer");
+    EXPECT_EQ(error_of([&] { load("none"); }), "file 'none' unknown: `file_list`");
     const auto files = file_list(space)["files"];
     ASSERT_EQ(files.size(), 2u);
     EXPECT_EQ(files[0]["file"], second["file"]) << "the newest comes first";

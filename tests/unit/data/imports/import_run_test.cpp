@@ -419,6 +419,8 @@ TEST_F(Imports, ReplaceThePeriodsOfTheFile) {
     put("id,client,amount\n5,jan,10\n6,,30\n7,mar,11\n8,jan,12\n");
     const Json replace = {{"mode", "replace_period"}, {"period_column", "client"}, {"accept_rejects", true}};
     EXPECT_THAT(refusal(true, replace, person({"read", "write"})), StartsWith("right 'destructive' missing"));
+    EXPECT_THAT(refusal(true, replace, person({"read", "write", "destructive"}, {"sales.day"})),
+                StartsWith("something of 'sales' is kept from you, and would be lost"));
     for (const bool dry_run : {true, false}) {
         const auto answer = run(dry_run, replace);
         EXPECT_EQ(json_text(answer["rejects_sample"]), R"([{"line":3,"reason":"period 'client' is empty"}])");

@@ -57,6 +57,19 @@ TEST_F(Transforms, AnAgentAsksAndAPersonEnablesTheTestedCode) {
                   "no transform 'other'");
 }
 
+TEST_F(Transforms, WhatTheCodeMadeOfATableIsForThoseWhoSeeIt) {
+    define(kInitial);
+    space.execute("INSERT INTO people(id,name) VALUES(77,'Xenia')");
+    extension_transform_request_enable({space, ana}, "initial_only",
+                                       {.samples = kNames, .table = "people", .column = "name"});
+    const auto outputs = [&](const std::vector<std::string>& hidden) {
+        const auto list = transforms_console_list({space, test::person({"read", "govern"}, hidden)});
+        return json_text(list["transforms"][0]["test"]);
+    };
+    EXPECT_THAT(outputs({}), HasSubstr("X."));
+    EXPECT_THAT(outputs({"people.name"}), testing::AllOf(HasSubstr("B."), testing::Not(HasSubstr("X."))));
+}
+
 TEST_F(Transforms, NamesAreCheckedAndNeverThoseOfBuiltInMasks) {
     for (const auto* name : {"", "a", "Initial", "1st", "a-b", "a234567890123456789012345678901", "naïve"})
         EXPECT_THAT(error_of([&] {

@@ -147,11 +147,13 @@ std::string chosen(std::string text, const char* open, const char* close, bool s
     return text;
 }
 
-// The column `secret` holds what nobody but the owner sees.
-Json stream(const char* name) {
-    return stream_spec(name, R"({"mapping":{"secret":"secret"},"write":{"rate_per_minute":1000000,
+// The column `secret` holds what nobody but the owner sees. The error of a run may quote it.
+Json stream(const std::string& name) {
+    auto spec = stream_spec(name, R"({"mapping":{"secret":"secret"},"write":{"rate_per_minute":1000000,
         "fetch":"function run(ctx) { ctx.emit(ctx.http.get('/' + ctx.write.id).json); }",
         "update":"function run(ctx) { if (!ctx.dryRun) throw 'secret ' + ctx.write.row.secret; ctx.emit({id: '1'}); }"}})");
+    spec["code"] = code_that_quotes(name);
+    return spec;
 }
 
 // Whatever was written during the preparation gets one time, so that no order depends on the clock.
@@ -247,18 +249,20 @@ FilledWorkspace::FilledWorkspace(Bound bound, bool second_variant) : bound_(boun
         change("<<phi|chi>>");
     }
     // Some time later, two of these streams bring the secret no more. The table of one keeps it, and that of the other
-    // was made anew without it. The errors of earlier runs quote the records that shared a key.
+    // was made anew without it.
     for (const auto& [connector, table] : {std::pair{"bank", "bills"}, {"shop", "carts"}}) {
-        provider_.on(fmt::format("/{}", table), records(R"([{"id":"1","name":"Lea","secret":"<<omicron|sigma>>"},
-            {"id":"1","name":"Bo","secret":"<<omicron|sigma>>"},{"name":"Cy","secret":"<<omicron|sigma>>"}])"));
+        provider_.on(fmt::format("/{}", table), records(R"([{"id":"odd","secret":"<<omicron|sigma>>"}])"));
         run(connector, table);
     }
     boss("connector_detach", {{"connector", "shop"}, {"mode", "purge"}, {"confirm", true}});
-    for (const auto& [connector, table] : {std::pair{"bank", "bills"}, {"shop", "carts"}}) {
-        auto spec = stream(table);
+    const auto without_secret = [](const char* name) {
+        auto spec = stream(name);
         spec["mapping"].erase("secret");
-        connect(connector, provider_, Json::array({spec}));
-    }
+        return Json::array({spec});
+    };
+    connect("bank", provider_, without_secret("bills"));
+    // Whoever sees all of its table may reach the provider too.
+    connect("shop", public_provider_, without_secret("carts"));
     EXPECT_TRUE(eventually([&] { return boss("extension_meaning_status", Json::object())["pending"] == 0; }));
 
     with_writer(store, "system", [&](db::Connection& db) {
@@ -279,6 +283,9 @@ INSERT INTO _tavro_team_members(team,email) VALUES('North','ana@example.com'),('
                variant(is_team ? kPolicy : kClientPolicy));
     });
     forget_times(store);
+    // Which of several copies is the newest is told by the times of their files, which change as the workspace is
+    // copied.
+    std::filesystem::remove_all(folder_.path() / "backups");
 }
 
 WorkspaceCopy::WorkspaceCopy(const FilledWorkspace& workspace)

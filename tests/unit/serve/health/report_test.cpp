@@ -123,6 +123,7 @@ INSERT INTO _tavro_connector_runs(connector, stream, dry_run, status, started) V
     ('crm', 'deals', 0, 'ok', 'a'), ('crm', 'deals', 0, 'partial', 'b'), ('crm', 'deals', 1, 'ok', 'c'),
     ('crm', 'quiet', 0, 'ok', datetime('now', '-30 minutes')), ('crm', 'quiet', 0, 'failed', 'd'),
     ('crm', 'filling', 0, 'running', 'e');
+UPDATE _tavro_connector_runs SET table_name=stream;
 INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
     });
     const auto report = workspace_health_report({space, full_person()}, {});

@@ -1,5 +1,6 @@
 // Callers who try to make the server run their SQL, or keep its result, with more sight than they have.
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "base/text.h"
@@ -18,6 +19,8 @@ using testing::StartsWith;
 using Texts = std::vector<std::string>;
 
 using BorrowedSight = test::CuriousAna;
+
+constexpr const char* kSomebodyElses = "this file was sent by somebody else, and may hold what your rights hide";
 
 TEST_F(BorrowedSight, AMemberCannotRefreshAPersistedView) {
     ana("view_define", R"({"name":"plain","sql":"SELECT id FROM people"})");
@@ -169,23 +172,31 @@ TEST_F(BorrowedSight, WhatAnEarlierBuildCopiedOrImportedIsHiddenToo) {
         EXPECT_THAT(ana("sql_query", (R"({"sql":"SELECT * FROM )" + view + "\"}").c_str()), StartsWith("refused: "))
             << view;
     EXPECT_THAT(ana("sql_query", R"({"sql":"SELECT * FROM harmless"})"), HasSubstr("[[1],[2]]"));
-    EXPECT_THAT(ana("file_profile", R"({"file":"pay.csv"})"), StartsWith("file 'pay.csv' was imported into"));
+    EXPECT_THAT(ana("file_profile", R"({"file":"pay.csv"})"), StartsWith(kSomebodyElses));
 }
 
-TEST_F(BorrowedSight, AFileThatWentIntoAHiddenTableIsNotShown) {
-    boss("file_put", R"({"name":"pay.csv","text":"id;pay\n1;omicron\n"})");
-    boss("file_put", R"({"name":"same.csv","text":"id;pay\n1;omicron\n"})");
+TEST_F(BorrowedSight, AFileIsForItsSenderAndForWhoeverSeesTheTablesThatItWasMeantFor) {
+    const auto text = R"("text":"id;pay\n1;omicron\n"})";
+    boss("file_put", std::string(R"({"name":"pay.csv",)") + text);
+    boss("file_put", std::string(R"({"name":"new.csv",)") + text);
     boss("import_run", R"({"file":"pay.csv","table":"vault","key_columns":["id"]})");
-    boss("import_run", R"({"file":"pay.csv","table":"vault","key_columns":["id"],"dry_run":false})");
-    for (const std::string entry : {"vault.pay", "Vault"}) {
+    for (const std::string entry : {"vault.pay", "Vault", "vault.gone"}) {
         hide({entry});
-        EXPECT_THAT(ana("file_profile", R"({"file":"same.csv"})"), StartsWith("file 'same.csv' was imported into"));
+        EXPECT_THAT(ana("file_profile", R"({"file":"pay.csv"})"), StartsWith(kSomebodyElses));
         EXPECT_THAT(ana("import_run", R"({"file":"pay.csv","table":"people","key_columns":["id"]})"),
-                    StartsWith("file 'pay.csv' was imported into"));
+                    StartsWith(kSomebodyElses));
     }
-    EXPECT_THAT(ana("import_list", "{}"), HasSubstr(R"("imports":[])"));
     hide({"people.pay"});
     EXPECT_THAT(ana("file_profile", R"({"file":"pay.csv"})"), HasSubstr("omicron"));
+    EXPECT_THAT(ana("file_profile", R"({"file":"new.csv"})"), StartsWith(kSomebodyElses)) << "nobody has tried it";
+
+    // Whoever guesses a file does not learn that it is there.
+    hide({"vault.pay"});
+    ana("file_put", std::string(R"({"name":"guess.csv",)") + text);
+    EXPECT_THAT(ana("file_profile", R"({"file":"guess.csv"})"), HasSubstr("omicron"));
+    hide({"people.team"});
+    EXPECT_THAT(ana("import_run", R"({"file":"guess.csv","table":"vault","key_columns":["id"],"dry_run":false})"),
+                StartsWith("no dry run for exactly this file"));
 }
 
 // The code of a connector can send what it reads to its author.
@@ -311,20 +322,32 @@ TEST_F(BorrowedSight, AFileIsNeverTakenForAnother) {
     EXPECT_EQ(ana("table_drop", R"({"table":"people"})"),
               "refused: your access policy shows you only some rows of 'people', and the others would go with them: "
               "somebody who sees every row drops it");
-    EXPECT_THAT(ana("file_put", R"({"name":"p.csv","text":"id;team\n7;mine\n"})"), HasSubstr("choose another"));
-    EXPECT_THAT(ana("file_put", R"({"name":"new.csv","text":"id;team\n7;mine\n"})"), StartsWith("{"));
+}
 
-    // Nor by a link that a bound agent program asked for.
-    policy("p", "client", "chat", R"({"tables":{"people":{"columns":{"pay":"hide"}}}})");
-    const auto upload = [&] {
-        const auto link =
-            parse_json(ana("file_upload_request", R"({"name":"p.csv"})"))->at("upload_url").get<std::string>();
-        return test::error_of([&] { upload_receive(store, link.substr(link.rfind('/') + 1), "p.csv", "id\n7\n"); });
+TEST_F(BorrowedSight, AFileOfAMemberIsNotTakenForTheOwnersOfThatName) {
+    const auto put = [](const char* team) {
+        return fmt::format(R"({{"name":"p.csv","text":"id;team\n7;{}\n"}})", team);
     };
+    const auto profile = [&](const std::string& person) {
+        return told_to(person, "file_profile", R"({"file":"p.csv"})");
+    };
+    boss("file_put", put("east"));
+    hide({"people.pay"});
+    ana("file_put", put("mine"));
+    EXPECT_THAT(profile("ana@example.com"), HasSubstr("mine"));
+    EXPECT_THAT(profile("boss@example.com"), testing::AllOf(HasSubstr("east"), HasSubstr("came later")));
+    // Nor what comes by a link that a bound agent program asked for.
+    hide({});
+    policy("p", "client", "chat", R"({"tables":{"people":{"columns":{"pay":"hide"}}}})");
     client = "chat";
-    EXPECT_THAT(upload(), HasSubstr("choose another"));
+    const auto link =
+        parse_json(ana("file_upload_request", R"({"name":"p.csv"})"))->at("upload_url").get<std::string>();
+    upload_receive(store, link.substr(link.rfind('/') + 1), "p.csv", "id;team\n7;linked\n");
     client = "unknown";
-    EXPECT_EQ(upload(), "");
+    for (const auto* person : {"ana@example.com", "boss@example.com"})
+        EXPECT_THAT(profile(person), HasSubstr("east")) << person;
+    ana("file_put", put("west"));
+    EXPECT_THAT(profile("boss@example.com"), testing::AllOf(HasSubstr("west"), Not(HasSubstr("came later"))));
 }
 
 TEST_F(BorrowedSight, AMemberReplacesAndDropsOnlyTheirOwnViews) {

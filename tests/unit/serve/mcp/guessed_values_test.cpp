@@ -33,8 +33,8 @@ struct GuessedValues : test::CuriousAna {
 TEST_F(GuessedValues, FindNoRowByColumnsThatAreNoKey) {
     show(R"("id":"allow","team":"allow","pay":{"mask":"initial"})");
     const std::string refusal =
-        "an access policy applies to you: a row of 'people' is found by a whole key that you see unmasked, and by "
-        "nothing else. Such keys: id";
+        "something of 'people' is kept from you: a row is found by a whole key that you see unmasked, and by nothing "
+        "else. Such keys: id";
     for (const char* row : {R"({"id":2,"team":"south","pay":"omicron"})", R"({"id":2,"team":"west","pay":"guess"})"})
         for (const char* key : {R"(["id","pay"])", R"(["id","team"])", R"(["team"])"})
             EXPECT_EQ(upsert(key, row), refusal) << key << row;

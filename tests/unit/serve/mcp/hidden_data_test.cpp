@@ -518,17 +518,15 @@ TEST_F(CuriousPerson, ReadsNoPointsOfAnEarlierQuestion) {
     EXPECT_EQ(points[0]["by"], "ana@example.com");
 }
 
-TEST_F(CuriousPerson, FindsNoHiddenKeyInTheHistoryOfAnEarlierTable) {
+TEST_F(CuriousPerson, ReadsNoHistoryOfAnEarlierTable) {
     boss("table_define", R"({"name":"staff","primary_key":["email"],"columns":[{"name":"email"},{"name":"seat"}]})");
     boss("table_upsert", R"({"table":"staff","key_columns":["email"],"rows":[{"email":"omicron@x.org","seat":"4"}]})");
-    with_writer(store, "system",
-                [](db::Connection& db) { db.run("UPDATE _tavro_history SET at='2020-01-02 03:04:05'"); });
     person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive"}, Texts{"staff.email"});
     ana("table_drop", R"({"table":"staff"})");
     ana("table_define", R"({"name":"staff","columns":[{"name":"seat"}]})");
-    const auto history = ana("table_history", R"({"table":"staff"})");
-    EXPECT_THAT(history, HasSubstr(R"("new":{"seat":"4"})"));
-    EXPECT_THAT(history, Not(HasSubstr("omicron")));
+    EXPECT_EQ(ana("table_history", R"({"table":"staff"})"), R"({"table":"staff","changes":[]})");
+    boss("sql_execute", R"({"sql":"INSERT INTO staff(seat) VALUES('5') "})");
+    EXPECT_THAT(ana("table_history", R"({"table":"staff"})"), HasSubstr(R"("seat":"5")"));
 }
 
 // Whoever cannot see a table must not find out how it is built, change it, or take it from its owner.

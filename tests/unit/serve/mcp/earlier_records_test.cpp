@@ -1,0 +1,99 @@
+// The history, the outbox and the log of runs quote data, and outlive what their records were judged by: the mapping of
+// a stream, its key, a whole table.
+
+#include <gmock/gmock.h>
+
+#include "connections/schedules.h"
+#include "health/report.h"
+#include "support/routes.h"
+#include "unit/connect/writeback/writeback_space.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::Not;
+
+// The value "omicron" of the column `name` is never for Bob.
+struct EarlierRecords : WritebackSpace {
+    static constexpr const char* kBob = "bob@example.com";
+
+    static Json stream(std::string_view changes) {
+        return changed({{"schedule", {{"every_minutes", 60}}}, {"code", code_that_quotes("items")}}, changes);
+    }
+
+    EarlierRecords() { Server::policy("p", "team", "t", R"({"tables":{"items":{"columns":{"id":"allow"}}}})"); }
+
+    void define_without_name() { define_stream(stream(R"({"mapping":{"name":null},"write":{"columns":["size"]}})")); }
+    void run_with_an_error() {
+        provider.on("/items", Reply::json(json(R"([{"id":"odd","name":"omicron"}])")));
+        call_on_stream("connector_run", {{"connection", "default"}});
+        run();
+    }
+    // All that Bob reads of runs, changes and schedules. A policy keeps the column from him, or a hidden entry.
+    std::string told_to_bob(bool by_policy) {
+        person_set(store, kBob, kAll, by_policy ? std::vector<std::string>() : std::vector<std::string>{"items.name"});
+        execute("DELETE FROM _tavro_team_members");
+        if (by_policy) join_team("t", kBob);
+        const auto owner = std::exchange(caller, kBob);
+        std::string told;
+        for (const auto* tool : {"connector_run_list", "connector_schedule_status", "outbox_list", "workspace_health",
+                                 "connector_write_status"})
+            told += json_text(call(tool, Json::object()));
+        told += json_text(call("table_history", {{"table", "items"}}));
+        for (const auto* path : {"/admin/writeback", "/admin/ui/connectors", "/admin/overview"})
+            told += routes.send(kBob, "GET", path).body;
+        caller = owner;
+        return told;
+    }
+
+    const std::vector<std::string> kAll{kRights.begin(), kRights.end()};
+    Routes routes{state};
+};
+
+TEST_F(EarlierRecords, AreJudgedByTheColumnsOfTheirTableAndNotByTodaysMapping) {
+    start(stream("{}"));
+    run_with_an_error();
+    upsert(R"([{"id":"a","name":"omicron"}])");
+    execute("UPDATE _tavro_connector_schedule SET last_status='failed: omicron'");
+    EXPECT_THAT(json_text(call("connector_run_list", Json::object())), HasSubstr("omicron"));
+    define_without_name();
+    for (const bool by_policy : {false, true}) EXPECT_THAT(told_to_bob(by_policy), Not(HasSubstr("omicron")));
+}
+
+TEST_F(EarlierRecords, OfADroppedTableAreToldOnlyToWhoSeesEverything) {
+    start(stream(R"({"key_columns":["name"],"write":{"columns":["size"]}})"));
+    run_with_an_error();
+    sql("UPDATE items SET size=5 WHERE name='Ada'");
+    execute(
+        "UPDATE _tavro_outbox SET payload=replace(payload, 'Ada', 'omicron'), row_key=replace(row_key, 'Ada', 'omicron')");
+    execute("UPDATE _tavro_history SET new=replace(new, 'Ada', 'omicron'), row_key=replace(row_key, 'Ada', 'omicron')");
+    call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
+    define_without_name();
+    connect();
+    provider.on("/items", Reply::json(json(R"([{"id":"a","size":1}])")));
+    call_on_stream("connector_run", {{"connection", "default"}});
+    run();
+    // The new table has no column that anybody lacks.
+    for (const bool by_policy : {false, true}) {
+        const auto told = told_to_bob(by_policy);
+        EXPECT_THAT(told, Not(HasSubstr("omicron"))) << by_policy;
+        EXPECT_THAT(told, HasSubstr(R"("op":"insert")")) << "the new table's own history";
+    }
+    EXPECT_THAT(json_text(call("table_history", {{"table", "items"}})), HasSubstr("omicron"));
+    EXPECT_THAT(json_text(call("connector_run_list", Json::object())), HasSubstr("omicron"));
+}
+
+TEST_F(EarlierRecords, NobodySettlesAChangeOfAColumnThatIsHiddenFromThem) {
+    start();
+    upsert(R"([{"id":"a","name":"Zoe"}])");
+    upsert(R"([{"id":"b","size":2}])");
+    const std::vector<std::string> rights = {"read", "write", "push"};
+    become(kBob, rights, {"items.name"});
+    for (const auto* tool : {"outbox_cancel", "outbox_retry"})
+        EXPECT_THAT(json_text(on_entry(tool, 1)), HasSubstr("something is kept from you")) << tool;
+    EXPECT_EQ(entries(), "queued queued");
+    EXPECT_THAT(json_text(on_entry("outbox_cancel", 2)), HasSubstr("cancelled"));
+}
+
+}  // namespace
+}  // namespace tavro::test

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "catalog/tables.h"
+#include "defs/questions.h"
 #include "guard/agent_write.h"
 #include "imports/recipes.h"
 #include "support/full_disk.h"
@@ -60,6 +61,13 @@ TEST_F(TableDrops, TheCopyHoldsAllThatIsLostWhileOthersWriteElsewhere) {
         << "the copy is of the moment at which the table was closed";
     EXPECT_EQ(space.rows("SELECT count(*) FROM people"), "2");
     table_define({space, full_person()}, {.name = "orders", .columns = {{"code", "text"}}});
+    EXPECT_EQ(write("orders"), "");
+}
+
+TEST_F(TableDrops, LikeThoseOfViewsAndQuestionsNeedTheRightDestructive) {
+    for (auto* drop : {table_drop, view_drop, question_drop})
+        EXPECT_TRUE(error_of([&] { drop({space, person({"read", "write", "schema"})}, "orders"); })
+                        .starts_with("right 'destructive' missing"));
     EXPECT_EQ(write("orders"), "");
 }
 

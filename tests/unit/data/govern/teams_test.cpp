@@ -129,12 +129,14 @@ TEST(TeamsUnderAPolicy, AreChangedByNobodyWhomOneBinds) {
     space.join_team("Sales", "ana@example.com");
     space.policy("sales", "team", "Sales", R"({"tables": {"badges": {"columns": {"id": "allow"}}}})");
     const Person ana = test::full_person();
-    for (const auto* team : {"Sales", "Support"}) {
-        EXPECT_THAT(error_of([&] {
-                        team_set({space, ana}, {team, "", {"ana@example.com"}});
-                    }),
-                    HasSubstr("an access policy binds you"));
-        EXPECT_THAT(error_of([&] { team_delete({space, ana}, team); }), HasSubstr("an access policy binds you"));
+    // She would leave the first team, and join the second.
+    for (const auto& [team, joins] : {std::pair("Sales", false), {"Support", true}}) {
+        const ListChanges change = {{ana.email, joins}};
+        for (const auto& refusal : {error_of([&] { team_set({space, ana}, {team, "", {ana.email}}); }),
+                                    error_of([&] { team_change({space, ana}, team, change); }),
+                                    error_of([&] { team_preview({space, ana}, team, change); }),
+                                    error_of([&] { team_delete({space, ana}, team); })})
+            EXPECT_THAT(refusal, HasSubstr("an access policy binds you")) << team;
     }
     const auto refusal = HasSubstr("the policy 'sales' binds the team 'sales'");
     EXPECT_THAT(error_of([&] { team_delete(Caller::unbound(space, ana), "sales"); }), refusal);

@@ -358,7 +358,7 @@ TEST_F(StreamRuns, ARunLeavesNoProgressToATableThatWasMadeAnewMeanwhile) {
     ASSERT_TRUE(test::eventually([&] { return rows("SELECT id FROM items") == "a"; }));
     call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
     define("", kIncremental);
-    connect();
+    connect();  // with the same secret, so that only the version tells the run that its connector is another one
     end.release();
 
     EXPECT_THAT(json_text(call("job_status", job)),

@@ -295,7 +295,7 @@ TEST_F(WritebackConflict, IsFoundAlsoBetweenVersionsOfTheSameTime) {
     EXPECT_EQ(row_a("name, _deleted_at"), "by a colleague,null");
 }
 
-// The run has read the record before the write, so a colleague may have changed it since.
+// The run's copy holds a colleague's change, and nothing tells whether it is newer than the answer to the write.
 TEST_F(WritebackConflict, ARunThatOverlapsAWriteLeavesItsRecordToTheNextRun) {
     start({{"mapping", {{"at", "at"}}},
            {"incremental", {{"cursor_field", "at"}}},

@@ -1,7 +1,7 @@
 #include "defs/drops.h"
 
 #include <fmt/format.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "catalog/tables.h"
 #include "defs/questions.h"
@@ -65,9 +65,12 @@ TEST_F(TableDrops, TheCopyHoldsAllThatIsLostWhileOthersWriteElsewhere) {
 }
 
 TEST_F(TableDrops, LikeThoseOfViewsAndQuestionsNeedTheRightDestructive) {
+    const Person ana = person({"read", "write", "schema"});
     for (auto* drop : {table_drop, view_drop, question_drop})
-        EXPECT_TRUE(error_of([&] { drop({space, person({"read", "write", "schema"})}, "orders"); })
-                        .starts_with("right 'destructive' missing"));
+        EXPECT_THAT(error_of([&] {
+                        drop({space, ana}, "orders");
+                    }),
+                    testing::StartsWith("right 'destructive' missing"));
     EXPECT_EQ(write("orders"), "");
 }
 

@@ -70,6 +70,8 @@ TEST_F(BoundCaller, EveryChangeReachesTheNextQuery) {
     EXPECT_EQ(read("SELECT name FROM people WHERE id=1"), R"([["A."]])");
     ana.hidden = {"people.id"};
     EXPECT_EQ(columns(), R"(["name"])");
+    ana.hidden = {"people.name"};
+    EXPECT_EQ(columns(), R"(["id"])");
     ana.hidden = {};
     EXPECT_EQ(columns(), R"(["id","name"])");
 

@@ -67,6 +67,14 @@ TEST(PolicySpec, OfATeamIsAnAllowList) {
              "$.tables.b: \"scope\" and \"bind\" go together: say which column (or mapping) holds the scope key\n"
              "$.tables.c.bind: a column name, or {\"via\": {table, match, key}}\n"
              "$.tables.c: \"scope\" and \"bind\" go together: say which column (or mapping) holds the scope key\n"},
+            // A rule under a wrong name would not hold, and its table would show every row.
+            {R"({"scopes": {"s": {"key": "k", "from": "SELECT 1"}}, "tables": {
+                 "a": {"row": "id<3", "columns": {}},
+                 "b": {"scope": "s", "columns": {}, "bind": {"rows": "id<3", "via":
+                       {"table": "m", "match": ["x", "y"], "key": "k", "where": "x<3"}}}}})",
+             "$.tables.a.row: unknown key (allowed here: scope, bind, rows, columns)\n"
+             "$.tables.b.bind.rows: unknown key (allowed here: via)\n"
+             "$.tables.b.bind.via.where: unknown key (allowed here: table, match, key)\n"},
         });
     EXPECT_EQ(errors_of(PolicyKind::team, R"({"tables": {")" + long_name + R"(": {"columns": {}}}})"), "");
     EXPECT_NE(errors_of(PolicyKind::team, R"({"tables": {")" + long_name + R"(a": {"columns": {}}}})"), "");

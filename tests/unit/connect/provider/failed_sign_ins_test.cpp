@@ -246,6 +246,20 @@ TEST_F(RefusedSecrets, AnAcceptedPasswordIsNotBlamedForOneResource) {
     EXPECT_THAT(entries("status, error"), StartsWith("failed,HTTP 401"));
 }
 
+// Many services answer so for one resource that the account may not read.
+TEST_F(RefusedSecrets, A403OfOneStreamBlamesOnlyAKeyThatHasNeverWorked) {
+    start_with(R"({"kind":"bearer","secret":"token"})");
+    const auto last_check = [&] {
+        return call("connection_list")["connectors"][0]["connections"][0]["last_check"]["ok"];
+    };
+    for (const bool has_worked : {true, false}) {
+        status = 403;
+        EXPECT_THAT(thrown_by("throw new Error(ctx.http.get('/items').status)"), HasSubstr("403"));
+        EXPECT_EQ(last_check(), has_worked);
+        renew();
+    }
+}
+
 TEST_F(RefusedSecrets, AnOutageSaysNothingOfAPassword) {
     start_with_password();
     provider.queue("/items", {Reply::status(503), Reply::drop()});

@@ -324,6 +324,8 @@ TEST_F(StreamRuns, ChangesOfPeopleSurviveARun) {
                                               {"id":"gone"},{"id":"gone after a write"}])")));
     run();
     execute(R"(UPDATE items SET name='mine', _sync_state='pending_update' WHERE id IN ('cancelled','waits');
+               INSERT INTO items(_source_id, name, _connection, _sync_state)
+                   VALUES('pending:1', 'mine', 'default', 'pending_create');
                UPDATE items SET _import_id=NULL, _seen_at='2020-01-01 00:00:00' WHERE id='gone after a write')");
 
     Gate end;
@@ -341,8 +343,8 @@ TEST_F(StreamRuns, ChangesOfPeopleSurviveARun) {
 
     EXPECT_EQ(members(call("job_status", job), {"status", "rows_written"}), R"(["ok",4])");
     EXPECT_EQ(deleted(), "gone gone after a write");
-    EXPECT_EQ(rows("SELECT id, name FROM items WHERE _sync_state='pending_update' ORDER BY id"),
-              "late,mine waits,mine");
+    EXPECT_EQ(rows("SELECT id, name FROM items_active WHERE _sync_state<>'synced' ORDER BY id"),
+              "null,mine late,mine waits,mine");
 }
 
 TEST_F(StreamRuns, ARunLeavesNoProgressToATableThatWasMadeAnewMeanwhile) {
@@ -356,6 +358,7 @@ TEST_F(StreamRuns, ARunLeavesNoProgressToATableThatWasMadeAnewMeanwhile) {
     ASSERT_TRUE(test::eventually([&] { return rows("SELECT id FROM items") == "a"; }));
     call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
     define("", kIncremental);
+    connect();  // with the same secret, so that only the version tells the run that its connector is another one
     end.release();
 
     EXPECT_THAT(json_text(call("job_status", job)),

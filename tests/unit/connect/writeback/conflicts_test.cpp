@@ -251,13 +251,14 @@ TEST_F(WritebackConflict, KeepingOnesOwnIsANewWriteForTheProvider) {
     upsert(R"([{"id":"a","size":2}])");
     provider.on("/items/a", Reply::drop());
     tick();
+    const auto key_sent = [&] { return provider.requests("/items/a").at(0).header("idempotency-key"); };
+    const auto first = key_sent();
     load_theirs();
     EXPECT_EQ(row_a("_sync_state"), "conflict");
     provider.on("/items/a", take_changes);
     resolve(1, "keep_mine");
-    const auto first = rows("SELECT idempotency_key FROM _tavro_outbox");
     tick();
-    EXPECT_EQ(provider.requests("/items/a").at(0).header("idempotency-key"), first);
+    EXPECT_NE(key_sent(), first) << "the provider would only repeat its answer to the first try";
     EXPECT_EQ(provider.requests("/items/a").at(0).json().at("changes").dump(), R"({"size":2})");
     EXPECT_EQ(row_a("_sync_state"), "synced");
 }
@@ -292,6 +293,24 @@ TEST_F(WritebackConflict, IsFoundAlsoBetweenVersionsOfTheSameTime) {
     gate.release();
     EXPECT_EQ(call("job_status", job)["status"], "ok");
     EXPECT_EQ(row_a("name, _deleted_at"), "by a colleague,null");
+}
+
+// The run's copy holds a colleague's change, and nothing tells whether it is newer than the answer to the write.
+TEST_F(WritebackConflict, ARunThatOverlapsAWriteLeavesItsRecordToTheNextRun) {
+    start({{"mapping", {{"at", "at"}}},
+           {"incremental", {{"cursor_field", "at"}}},
+           {"code", "function run(ctx) { ctx.emit(ctx.http.get('/items').json); ctx.state.set('read') }"}});
+    upsert(R"([{"id":"a","size":2}])");
+    Gate gate;
+    provider.on("/items", record(R"([{"id":"a","at":"2026-01-05","name":"Theirs","size":1}])").held_by(gate));
+    provider.on("/items/a", take_changes);
+    const auto job = start_run({{"advance", true}});
+    provider.wait_for_requests(1);
+    tick();
+    gate.release();
+    EXPECT_EQ(members(call("job_status", job), {"status", "state_saved", "watermark"}),
+              R"(["ok",null,"NOT advanced: 1 of the records were written back meanwhile, and the next run reads )"
+              R"(them again"])");
 }
 
 TEST_F(WritebackConflict, ACancelThatFailsRestoresNothing) {

@@ -1,9 +1,10 @@
 #include "defs/drops.h"
 
 #include <fmt/format.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "catalog/tables.h"
+#include "defs/questions.h"
 #include "guard/agent_write.h"
 #include "imports/recipes.h"
 #include "support/full_disk.h"
@@ -60,6 +61,16 @@ TEST_F(TableDrops, TheCopyHoldsAllThatIsLostWhileOthersWriteElsewhere) {
         << "the copy is of the moment at which the table was closed";
     EXPECT_EQ(space.rows("SELECT count(*) FROM people"), "2");
     table_define({space, full_person()}, {.name = "orders", .columns = {{"code", "text"}}});
+    EXPECT_EQ(write("orders"), "");
+}
+
+TEST_F(TableDrops, LikeThoseOfViewsAndQuestionsNeedTheRightDestructive) {
+    const Person ana = person({"read", "write", "schema"});
+    for (auto* drop : {table_drop, view_drop, question_drop})
+        EXPECT_THAT(error_of([&] {
+                        drop({space, ana}, "orders");
+                    }),
+                    testing::StartsWith("right 'destructive' missing"));
     EXPECT_EQ(write("orders"), "");
 }
 

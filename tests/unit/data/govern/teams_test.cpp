@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "base/text.h"
 #include "support/governed_space.h"
 
@@ -129,12 +131,19 @@ TEST(TeamsUnderAPolicy, AreChangedByNobodyWhomOneBinds) {
     space.join_team("Sales", "ana@example.com");
     space.policy("sales", "team", "Sales", R"({"tables": {"badges": {"columns": {"id": "allow"}}}})");
     const Person ana = test::full_person();
-    for (const auto* team : {"Sales", "Support"}) {
-        EXPECT_THAT(error_of([&] {
-                        team_set({space, ana}, {team, "", {"ana@example.com"}});
-                    }),
-                    HasSubstr("an access policy binds you"));
-        EXPECT_THAT(error_of([&] { team_delete({space, ana}, team); }), HasSubstr("an access policy binds you"));
+    const Caller caller(space, ana);
+    // She would leave the first team, and join the second.
+    for (const auto& [team, joins] : {std::pair("Sales", false), {"Support", true}}) {
+        const Team whole = {team, "", {ana.email}};
+        const ListChanges change = {{ana.email, joins}};
+        const std::pair<const char*, std::function<void()>> ways[] = {
+            {"team_set", [&] { team_set(caller, whole); }},
+            {"team_change", [&] { team_change(caller, team, change); }},
+            {"team_preview", [&] { team_preview(caller, team, change); }},
+            {"team_delete", [&] { team_delete(caller, team); }},
+        };
+        for (const auto& [name, way] : ways)
+            EXPECT_THAT(error_of(way), HasSubstr("an access policy binds you")) << name << " of " << team;
     }
     const auto refusal = HasSubstr("the policy 'sales' binds the team 'sales'");
     EXPECT_THAT(error_of([&] { team_delete(Caller::unbound(space, ana), "sales"); }), refusal);

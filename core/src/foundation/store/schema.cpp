@@ -480,13 +480,14 @@ WHERE kind='table';)sql";
 
 // The table that a run filled. The definition of that time tells it, for a table that still lives.
 constexpr const char* kTablesOfRuns = R"sql(
-UPDATE _tavro_connector_runs SET table_name=t.name
-FROM (SELECT v.name AS connector, v.version, json_extract(s.value,'$.name') AS stream,
-          json_extract(s.value,'$.target_table') AS target
-      FROM _tavro_connector_versions v, json_each(v.spec,'$.streams') s WHERE json_valid(v.spec)) d
-JOIN _tavro_tables t ON t.name=d.target AND t.kind='table'
-WHERE d.connector=_tavro_connector_runs.connector AND d.version=_tavro_connector_runs.version
-    AND d.stream=_tavro_connector_runs.stream AND started>=t.created_at)sql";
+CREATE TEMP TABLE filled(connector, version, stream, name, made, PRIMARY KEY(connector, version, stream));
+INSERT OR IGNORE INTO filled SELECT connector, version, json_extract(stream,'$.name'), t.name, t.created_at
+FROM (SELECT v.name AS connector, v.version, iif(s.type='object', s.value, '{}') AS stream
+      FROM _tavro_connector_versions v, json_each(iif(json_valid(v.spec), v.spec, '{}'), '$.streams') s)
+CROSS JOIN _tavro_tables t ON t.name=json_extract(stream,'$.target_table') AND t.kind='table';
+UPDATE _tavro_connector_runs AS r SET table_name=(SELECT name FROM filled f
+    WHERE f.connector=r.connector AND f.version=r.version AND f.stream=r.stream AND r.started>=f.made);
+DROP TABLE filled;)sql";
 
 // Files belong to whoever sent them. from_restricted is 1 where something was kept from that person (imports/files.h).
 // stored_file is the id of an import's file, while file_id may be a name.

@@ -20,7 +20,8 @@ struct Difference {
 
 class Alike : public testing::TestWithParam<Bound> {
   protected:
-    const FilledWorkspace first_{GetParam(), false}, second_{GetParam(), true};
+    const Peer public_provider_{Reply::json({{{"id", "1"}, {"name", "Rain"}}, {{"id", "2"}, {"name", "Sun"}}})};
+    const FilledWorkspace first_{GetParam(), false, public_provider_}, second_{GetParam(), true, public_provider_};
 
     std::optional<Difference> compare(const std::vector<Call>& calls) const {
         WorkspaceCopy first(first_), second(second_);

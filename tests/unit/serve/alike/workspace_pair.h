@@ -24,7 +24,8 @@ struct Call {
 // all else is the same in both. It is filled once; whoever compares answers does so on copies.
 class FilledWorkspace {
   public:
-    FilledWorkspace(Bound bound, bool second_variant);
+    // The public provider serves both variants, since its address is a part of what people approve.
+    FilledWorkspace(Bound bound, bool second_variant, const Peer& public_provider);
 
     const std::filesystem::path& folder() const { return folder_.path(); }
     // The program through which the caller's agent comes.
@@ -36,8 +37,7 @@ class FilledWorkspace {
 
     const Bound bound_;
     const bool second_;
-    // Of the data that is partly hidden from the caller, and of what everybody may see.
-    Peer provider_, public_provider_{Reply::json({{{"id", "1"}, {"name", "Rain"}}, {{"id", "2"}, {"name", "Sun"}}})};
+    Peer provider_;  // of the data that is partly hidden from the caller
     TempFolder folder_;
 };
 
@@ -54,6 +54,7 @@ class WorkspaceCopy {
     Json answer_of_route(const Call& call, const Json& arguments);
     Json with_known_ids(const Json& arguments) const;
     void learn_ids(const Json& answer);
+    void wait_for_schedules();
     void wait_for_indexer();
 
     const std::string client_;

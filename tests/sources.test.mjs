@@ -1,0 +1,37 @@
+// Rules of the source text that no compiler knows.
+
+import assert from "node:assert/strict";
+import { readdirSync, readFileSync } from "node:fs";
+import { test } from "node:test";
+
+const SOURCES = new URL("../core/src/", import.meta.url).pathname;
+
+// Hidden entries and access policies both keep data from a person. Whoever asks about one of them alone forgets the
+// other, so these folders ask `Sight` about both at once. Each exception has its reason.
+const ABOUT_ONE_ALONE = {
+    "connect/definitions/whole_sight.cpp": "only a policy lacks the tables that do not exist",
+    "connect/writeback/masked_values.cpp": "only policies hide rows and mask values",
+    "connect/writeback/outbox_tools.cpp": "under a policy an agent follows its own person's changes",
+    "data/catalog/rows.cpp": "only policies hide rows and mask values",
+    "data/defs/checks.cpp": "under a policy a check runs anew, so its stored results are not told",
+    "data/defs/describe.cpp": "an agent is told of each by itself",
+    "data/defs/freshness.cpp": "under a policy a persisted view is computed anew",
+    "data/defs/question_runs.cpp": "a point names the policies under which it was recorded",
+    "data/defs/views.cpp": "a persisted view is computed from all rows, and only policies hide rows",
+    "data/defs/visible_definitions.cpp": "it gives both kinds their reader",
+    "data/defs/visible_definitions.h": "it gives both kinds their reader",
+    "data/govern/leak_probes.cpp": "it tries a policy",
+    "data/imports/files.cpp": "a policy does not cover the text of files",
+    "data/imports/recipes.cpp": "a policy does not cover the text of files",
+    "data/meaning/tools.cpp": "the guarded read words what a hidden entry refuses",
+    "serve/mcp/dispatcher.cpp": "the audit names the policies of a call",
+};
+
+test("what is kept from a person is one question", () => {
+    const files = ["data", "connect", "serve"].flatMap((wing) => readdirSync(SOURCES + wing, { recursive: true })
+        .map((file) => `${wing}/${file}`).filter((file) => /\.(cpp|h)$/.test(file)));
+    const asking = files.filter((file) =>
+        /person(\(\))?\.hidden\b|\bpolicies\(\)|\bpolicy\(\)\.applies\(\)|\bbound_by_policy\(\)/.test(
+            readFileSync(SOURCES + file, "utf8")));
+    assert.deepEqual(asking.sort(), Object.keys(ABOUT_ONE_ALONE));
+});

@@ -102,6 +102,22 @@ TEST_F(Import, AppendsHistoryOnceAndKeepsKeysButNoForeignTrigger) {
     EXPECT_EQ(target.rows("SELECT email FROM _tavro_people"), "bo@x");
 }
 
+TEST_F(Import, WhatARepeatedImportFindsIsOfAnEarlierTableOnlyWhereTheFileLacksIt) {
+    define_table(source, "notes", "note");
+    source.execute("INSERT INTO notes(note) VALUES('a')");
+    const auto changes_of_earlier_tables = [&] {
+        return target.rows(
+            "SELECT count(*) FROM _tavro_history JOIN _tavro_tables ON name=table_name "
+            "WHERE id<=coalesce(change_before, 0)");
+    };
+    move();
+    move();
+    EXPECT_EQ(changes_of_earlier_tables(), "0");
+    target.execute("INSERT INTO notes(note) VALUES('mine')");
+    move();
+    EXPECT_EQ(changes_of_earlier_tables(), "2");
+}
+
 TEST_F(Import, AFileThatWasTamperedWithChangesNothing) {
     define_table(target, "a", "own");
     const auto schema = target.rows("SELECT sql FROM sqlite_master");

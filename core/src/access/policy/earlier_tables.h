@@ -23,10 +23,12 @@ class EarlierTables {
     // Of all tables, or of that one.
     EarlierTables(db::Connection& db, const Sight& sight, std::string_view table = {});
 
-    // What the logs say of the table up to these numbers is not for the caller. All are 0 for whoever sees everything.
+    // What the logs say of the table up to these numbers is not for the caller. Of what is no table any more, or is a
+    // view, that is all. Whoever sees everything gets 0.
     Last last_before(std::string_view table) const;
 
   private:
+    const bool sees_all_;
     std::map<std::string, Last, std::less<>> last_;
 };
 

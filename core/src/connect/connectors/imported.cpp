@@ -2,6 +2,7 @@
 
 #include "catalog/stream_tables.h"
 #include "connections/schedules.h"
+#include "connectors/owned_tables.h"
 #include "connectors/versions.h"
 #include "outbox/resolutions.h"
 #include "transfer/contents.h"
@@ -17,7 +18,7 @@ void forget_earlier_table(db::Connection& db, const std::string& table) {
     cancel_entries_of_earlier_table(db, table, "the import of its table");
     const auto stream = stream_for_table(db, table);
     if (!stream) return;
-    forget_stream_progress(db, *stream);
+    forget_past(db, *stream);
     reset_stream_schedules(db, stream->connector, load_connector(db, stream->connector).spec);
 }
 

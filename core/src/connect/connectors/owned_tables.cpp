@@ -12,7 +12,6 @@
 #include "outbox/bindings.h"
 #include "outbox/resolutions.h"
 #include "outbox/rows.h"
-#include "policy/earlier_tables.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {
@@ -64,14 +63,6 @@ void restore_archive(db::Connection& db, const Sight& sight, const StreamSpec& s
     stream_table_extend(db, stream);
 }
 
-// For a stream that gets another table: how far it has read says nothing of that one, and how its last runs went may
-// quote what is hidden from those who see it.
-void forget_past(db::Connection& db, const StreamSpec& stream) {
-    forget_stream_progress(db, stream);
-    forget_last_status(db, stream.connector, stream.name);
-    forget_dry_run(db, {stream.connector, stream.name});
-}
-
 // Tells what it did.
 std::string_view ensure_table(db::Connection& db, const Sight& sight, const StreamSpec& stream,
                               const StreamSpec* before) {
@@ -92,7 +83,6 @@ std::string_view ensure_table(db::Connection& db, const Sight& sight, const Stre
     }
     if (found->owner == stream.owner()) {
         refuse_changed_types(db, stream, before);
-        if (before && before->key_columns != stream.key_columns) end_entries_of_table(db, table);
         if (found->sealed) stream_table_extend(db, stream);
         return "unchanged";
     }
@@ -114,6 +104,12 @@ std::optional<std::string_view> release_table(db::Connection& db, const Sight& s
 }
 
 }  // namespace
+
+void forget_past(db::Connection& db, const StreamSpec& stream) {
+    forget_stream_progress(db, stream);
+    forget_last_status(db, stream.connector, stream.name);
+    forget_dry_run(db, {stream.connector, stream.name});
+}
 
 void check_one_owner_per_table(db::Connection& db, std::span<const StreamSpec> streams) {
     std::map<std::string_view, const StreamSpec*> by_table;

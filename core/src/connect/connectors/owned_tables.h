@@ -24,6 +24,10 @@ Json ensure_connector_tables(db::Connection& db, const Sight& sight, std::span<c
 Json release_dropped_streams(db::Connection& db, const Sight& sight, std::span<const StreamSpec> before,
                              std::span<const StreamSpec> after);
 
+// For a stream that gets another table: how far it has read says nothing of that one, and how its last runs went may
+// quote what is hidden from those who see it.
+void forget_past(db::Connection& db, const StreamSpec& stream);
+
 // Whether a detach has taken the connector out of service: it has streams, and none of them has a table to write.
 bool is_detached(db::Connection& db, const ConnectorSpec& spec);
 // Why nothing is written back through it, and what helps.

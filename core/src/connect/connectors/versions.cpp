@@ -9,6 +9,7 @@
 #include "connectors/code_authors.h"
 #include "connectors/owned_tables.h"
 #include "outbox/bindings.h"
+#include "policy/earlier_tables.h"
 
 namespace tavro {
 
@@ -50,6 +51,18 @@ void forget_unused_progress(db::Connection& db, const ConnectorSpec& before, con
     }
 }
 
+// The outbox names a table's rows by the key of its stream. One that comes back to an archive may have had any other
+// key when it filled that table.
+void end_entries_of_other_keys(db::Connection& db, const std::optional<Connector>& before, const ConnectorSpec& spec) {
+    const auto keeps_key = [&](const StreamSpec& stream) {
+        return before && std::ranges::any_of(before->spec.streams, [&](const StreamSpec& earlier) {
+                   return earlier.target_table == stream.target_table && earlier.key_columns == stream.key_columns;
+               });
+    };
+    for (const auto& stream : spec.streams)
+        if (!keeps_key(stream)) end_entries_of_table(db, stream.target_table);
+}
+
 // Saves the version, and ends whatever must not outlive the one before.
 StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector connector, Json tables,
                               const CodeAuthors& authors) {
@@ -58,6 +71,7 @@ StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector 
     auto released =
         before ? release_dropped_streams(db, sight, before->spec.streams, connector.spec.streams) : Json::array();
     if (before) forget_unused_progress(db, before->spec, connector.spec);
+    end_entries_of_other_keys(db, before, connector.spec);
     const bool moved = before && sends_secrets_elsewhere(before->spec, connector.spec);
     if (moved) forget_connector_secrets(db, name);
     if (before && *before->spec.auth.json != *connector.spec.auth.json) sign_in_redefined(db, name);

@@ -176,10 +176,10 @@ StoredFile load_stored_file(db::Connection& db, const Sight& sight, std::string_
     constexpr std::string_view kFound =
         "SELECT id, name, sha256, sent_by, (SELECT id FROM _tavro_files WHERE name=?1 ORDER BY rowid DESC LIMIT 1) "
         "FROM _tavro_files WHERE id=?1 OR name=?1 "
-        "ORDER BY id=?1 DESC, iif(from_restricted, iif(sent_by=?2, 0, 2), 1), rowid DESC LIMIT 1";
-    // Whoever sees everything has sent no file of the first kind, unless something was kept from them at that time.
-    const auto restricted_sender = sight.sees_everything() ? std::string() : sight.person().email;
-    for (auto& row : db.query(kFound, file, restricted_sender)) {
+        "ORDER BY id=?1 DESC, iif(sent_by=?2, 0, 1+from_restricted), rowid DESC LIMIT 1";
+    // Whoever sees everything has no first choice: they read the files of all.
+    const auto restricted_reader = sight.sees_everything() ? std::string() : sight.person().email;
+    for (auto& row : db.query(kFound, file, restricted_reader)) {
         StoredFile stored = {.id = row.text(0), .name = row.text(1), .bytes = {}, .digest = row.text(2)};
         require_readable(db, sight, stored.id, row.view(3));
         stored.bytes = db.find<std::string>("SELECT data FROM _tavro_file_blobs WHERE id=?", stored.id).value_or("");

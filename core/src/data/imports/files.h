@@ -40,9 +40,9 @@ struct StoredFile {
     Json remarks = Json::object();
 };
 
-// The file of that id, else the newest one of that name. What a person has sent from whom something is kept comes first
-// for them and last for everybody else, who would otherwise load it in place of their own file. Refuses a file that the
-// caller may not read.
+// The file of that id, else the newest one of that name. A caller from whom something is kept gets their own before
+// those of others. What such a person has sent comes last for everybody else, who would otherwise load it in place of
+// their own file. Refuses a file that the caller may not read.
 StoredFile load_stored_file(db::Connection& db, const Sight& sight, std::string_view file);
 
 // Whatever shows the text of a file calls this first.

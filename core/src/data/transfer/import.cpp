@@ -152,13 +152,17 @@ void copy_catalogue(db::Connection& db, const ConnectorImportSteps& steps) {
 }
 
 // The copied changes have other numbers here. Where the file's history also speaks of an earlier table of that name,
-// nothing tells any more which of them are of that one, so they all count as such (policy/earlier_tables.h).
+// nothing tells any more which of them are of that one, so they all count as such (policy/earlier_tables.h). Where the
+// workspace has no others, as after an import of the same table, none of them is of a table that was here before.
 void mark_beginning(db::Connection& db, const std::string& table) {
     const bool knows =
         db.count("SELECT count(*) FROM pragma_table_info('_tavro_tables','src') WHERE name='change_before'");
-    db.run(fmt::format("UPDATE main._tavro_tables SET change_before=(SELECT max(id) FROM main._tavro_history) "
-                       "WHERE name=?1 AND EXISTS (SELECT 1 FROM src._tavro_tables t JOIN src._tavro_history h "
-                       "ON h.table_name=t.name AND {} WHERE t.name=?1)",
+    db.run(fmt::format("UPDATE main._tavro_tables SET change_before=CASE "
+                       "WHEN EXISTS (SELECT 1 FROM src._tavro_tables t JOIN src._tavro_history h "
+                       "ON h.table_name=t.name AND {} WHERE t.name=?1) THEN (SELECT max(id) FROM main._tavro_history) "
+                       "WHEN (SELECT count(*) FROM main._tavro_history WHERE table_name=?1)="
+                       "(SELECT count(*) FROM src._tavro_history WHERE table_name=?1) THEN 0 "
+                       "ELSE change_before END WHERE name=?1",
                        knows ? "h.id<=t.change_before" : "h.at<t.created_at"),
            table);
 }

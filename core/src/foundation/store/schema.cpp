@@ -478,16 +478,32 @@ UPDATE _tavro_tables SET entry_before=
     (SELECT max(id) FROM _tavro_outbox WHERE table_name=name AND at<created_at)
 WHERE kind='table';)sql";
 
-// The table that a run filled. The definition of that time tells it, for a table that still lives.
-constexpr const char* kTablesOfRuns = R"sql(
-CREATE TEMP TABLE filled(connector, version, stream, name, made, PRIMARY KEY(connector, version, stream));
-INSERT OR IGNORE INTO filled SELECT connector, version, json_extract(stream,'$.name'), t.name, t.created_at
-FROM (SELECT v.name AS connector, v.version, iif(s.type='object', s.value, '{}') AS stream
+// What the definitions of each time tell of tables that still live: which one a run filled, and until when the outbox
+// named its rows by another key.
+constexpr const char* kTablesOfStreams = R"sql(
+CREATE TEMP TABLE filled(connector, version, stream, name, made, keys, saved, PRIMARY KEY(connector, version, stream));
+INSERT OR IGNORE INTO filled SELECT connector, version, json_extract(stream,'$.name'), t.name, t.created_at,
+    json_extract(stream,'$.key_columns'), saved_at
+FROM (SELECT v.name AS connector, v.version, v.saved_at, iif(s.type='object', s.value, '{}') AS stream
       FROM _tavro_connector_versions v, json_each(iif(json_valid(v.spec), v.spec, '{}'), '$.streams') s)
 CROSS JOIN _tavro_tables t ON t.name=json_extract(stream,'$.target_table') AND t.kind='table';
 UPDATE _tavro_connector_runs AS r SET table_name=(SELECT name FROM filled f
     WHERE f.connector=r.connector AND f.version=r.version AND f.stream=r.stream AND r.started>=f.made);
+WITH other_keys(name, saved) AS (SELECT name, max(saved) FROM filled f WHERE keys IS NOT
+    (SELECT keys FROM filled WHERE name=f.name ORDER BY saved DESC, version DESC LIMIT 1) GROUP BY name)
+UPDATE _tavro_tables AS t SET entry_before=max(coalesce(entry_before, 0), coalesce(
+    (SELECT max(id) FROM _tavro_outbox WHERE table_name=t.name AND at<=coalesce(
+        (SELECT min(saved) FROM filled f WHERE f.name=t.name AND f.saved>o.saved), o.saved)), 0))
+FROM other_keys o WHERE o.name=t.name;
 DROP TABLE filled;)sql";
+
+// Earlier builds noted the sender in the audit alone, by the file's name.
+constexpr const char* kSendersOfFiles = R"sql(
+UPDATE _tavro_files SET sent_by=senders.actor
+FROM (SELECT summary, max(actor) AS actor, count(*) AS files FROM _tavro_audit
+      WHERE tool='file_put' AND outcome='ok' GROUP BY summary HAVING count(DISTINCT actor)=1) AS senders
+WHERE name=senders.summary AND senders.files=(SELECT count(*) FROM _tavro_files same WHERE same.name=senders.summary);
+)sql";
 
 // Files belong to whoever sent them. from_restricted is 1 where something was kept from that person (imports/files.h).
 // stored_file is the id of an import's file, while file_id may be a name.
@@ -499,7 +515,8 @@ void tell_records_apart(db::Connection& db) {
     add_column(db, {"_tavro_files", "from_restricted", "INTEGER NOT NULL DEFAULT 0"});
     add_column(db, {"_tavro_imports", "stored_file", "TEXT"});
     db.batch(kBeginningsOfTables);
-    db.batch(kTablesOfRuns);
+    db.batch(kTablesOfStreams);
+    db.batch(kSendersOfFiles);
     db.batch(
         "UPDATE _tavro_imports SET stored_file=(SELECT id FROM _tavro_files f WHERE f.sha256=_tavro_imports.sha256 "
         "AND file_id IN (f.id, f.name) ORDER BY f.rowid DESC LIMIT 1)");

@@ -102,6 +102,22 @@ TEST_F(Import, AppendsHistoryOnceAndKeepsKeysButNoForeignTrigger) {
     EXPECT_EQ(target.rows("SELECT email FROM _tavro_people"), "bo@x");
 }
 
+TEST_F(Import, WhatARepeatedImportFindsIsOfAnEarlierTableOnlyWhereTheFileLacksIt) {
+    define_table(source, "notes", "note");
+    source.execute("INSERT INTO notes(note) VALUES('a')");
+    const auto changes_of_earlier_tables = [&] {
+        return target.rows(
+            "SELECT count(*) FROM _tavro_history JOIN _tavro_tables ON name=table_name "
+            "WHERE id<=coalesce(change_before, 0)");
+    };
+    move();
+    move();
+    EXPECT_EQ(changes_of_earlier_tables(), "0");
+    target.execute("INSERT INTO notes(note) VALUES('mine')");
+    move();
+    EXPECT_EQ(changes_of_earlier_tables(), "2");
+}
+
 TEST_F(Import, AFileThatWasTamperedWithChangesNothing) {
     define_table(target, "a", "own");
     const auto schema = target.rows("SELECT sql FROM sqlite_master");
@@ -239,7 +255,8 @@ TEST_F(Import, AConnectorInheritsNothingThatWasMeantForAnother) {
         store_connector(target, "moved", spec("https://a.example", "orders", "old"));
         store_connector(target, "same", spec("https://b.example", "items", "old"));
     }
-    target.execute(R"(UPDATE _tavro_connector_schedule SET enabled=1; UPDATE _tavro_writeback SET state='on';
+    target.execute(R"(UPDATE _tavro_connector_schedule SET enabled=1, last_status='quotes a record';
+        UPDATE _tavro_writeback SET state='on', dry_report='quotes a record';
         INSERT INTO _tavro_connector_secrets SELECT name, 'default', '{"key":"ours"}' FROM _tavro_connectors;
         INSERT INTO _tavro_watermarks(source,name,value) VALUES('same','items@eu','late');
         INSERT INTO _tavro_outbox(table_name,op,row_key,payload,idempotency_key) VALUES('items','update','1','{}','k'))");
@@ -254,8 +271,8 @@ TEST_F(Import, AConnectorInheritsNothingThatWasMeantForAnother) {
     EXPECT_EQ(target.rows("SELECT name||version FROM _tavro_connectors ORDER BY 1"), "detached1 moved3 same3");
     EXPECT_EQ(target.rows("SELECT name||version FROM _tavro_connector_versions WHERE spec LIKE '%thief%'"), "moved3");
     EXPECT_EQ(target.rows("SELECT connector FROM _tavro_connector_secrets"), "same");
-    EXPECT_EQ(target.rows("SELECT DISTINCT enabled FROM _tavro_connector_schedule"), "0");
-    EXPECT_EQ(target.rows("SELECT DISTINCT state FROM _tavro_writeback"), "off");
+    EXPECT_EQ(target.rows("SELECT DISTINCT enabled, last_status FROM _tavro_connector_schedule"), "0,null");
+    EXPECT_EQ(target.rows("SELECT DISTINCT state, dry_report FROM _tavro_writeback"), "off,null");
     EXPECT_EQ(target.rows("SELECT value FROM _tavro_watermarks"), "early");
     EXPECT_EQ(target.rows("SELECT error FROM _tavro_outbox"), "cancelled by the import of its table");
     EXPECT_EQ(target.rows("SELECT name FROM _tavro_tables WHERE detached_at IS NOT NULL"), "archive");

@@ -60,6 +60,27 @@ TEST(Files, AreStoredUnderACleanNameAndFoundByIdAndName) {
     EXPECT_EQ(file_put({space, full_person()}, std::string(300, 'n'), "x")["name"], std::string(120, 'n'));
 }
 
+TEST(Files, OfOneNameAreFirstTheReadersOwnAndLastThoseOfPeopleWithHiddenData) {
+    Space space;
+    const auto person = [](const std::string& email, const std::vector<std::string>& hidden) {
+        auto person = test::person({"read", "write"}, hidden);
+        person.email = email;
+        return person;
+    };
+    const auto bob = person("bob@example.com", {}), restricted_bob = person("bob@example.com", {"vault"}),
+               eve = person("eve@example.com", {"vault"}), owner = person("owner@example.com", {});
+    const auto read = [&](const Person& reader) {
+        return load_stored_file(*store_reader(space), Sight::without_policy(reader), "sales").bytes;
+    };
+    file_put({space, bob}, "sales", "Bob's, from before anything was hidden from him");
+    file_put({space, owner}, "sales", "the owner's");
+    EXPECT_THAT(read(restricted_bob), StartsWith("Bob's"));
+    file_put({space, eve}, "sales", "Eve's");
+    EXPECT_EQ(read(eve), "Eve's");
+    EXPECT_EQ(read(owner), "the owner's");
+    EXPECT_EQ(read(bob), "the owner's");
+}
+
 TEST(Files, AListThatIsCutSaysSo) {
     Space space;
     const auto add = [&](int count) {

@@ -4,6 +4,7 @@
 
 #include "base/cancel.h"
 #include "base/text.h"
+#include "defs/views.h"
 #include "support/policy_space.h"
 
 namespace tavro {
@@ -60,14 +61,17 @@ TEST_F(Transforms, AnAgentAsksAndAPersonEnablesTheTestedCode) {
 TEST_F(Transforms, WhatTheCodeMadeOfATableIsForThoseWhoSeeIt) {
     define(kInitial);
     space.execute("INSERT INTO people(id,name) VALUES(77,'Xenia')");
-    extension_transform_request_enable({space, ana}, "initial_only",
-                                       {.samples = kNames, .table = "people", .column = "name"});
+    view_define({space, ana}, {.name = "names", .sql = "SELECT name FROM people"});
     const auto outputs = [&](const std::vector<std::string>& hidden) {
         const auto list = transforms_console_list({space, test::person({"read", "govern"}, hidden)});
         return json_text(list["transforms"][0]["test"]);
     };
-    EXPECT_THAT(outputs({}), HasSubstr("X."));
-    EXPECT_THAT(outputs({"people.name"}), testing::AllOf(HasSubstr("B."), testing::Not(HasSubstr("X."))));
+    for (const auto* source : {"people", "names"}) {
+        extension_transform_request_enable({space, ana}, "initial_only",
+                                           {.samples = kNames, .table = source, .column = "name"});
+        EXPECT_THAT(outputs({}), HasSubstr("X."));
+        EXPECT_THAT(outputs({"people.name"}), testing::AllOf(HasSubstr("B."), testing::Not(HasSubstr("X.")))) << source;
+    }
 }
 
 TEST_F(Transforms, NamesAreCheckedAndNeverThoseOfBuiltInMasks) {

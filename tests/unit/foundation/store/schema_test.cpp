@@ -70,6 +70,40 @@ TEST(Schema, AFileOfEachReleaseBecomesLikeANewOne) {
     }
 }
 
+TEST(Schema, ToldApartAreTheRecordsOfEarlierBuilds) {
+    const TempFolder folder;
+    {
+        auto db = open_file(folder);
+        for (const auto& release : releases()) db.batch(release);
+        db.batch(R"sql(
+            INSERT INTO _tavro_files(id,name) VALUES('1','anas'),('2','shared'),('3','shared');
+            INSERT INTO _tavro_audit(actor,tool,outcome,summary) VALUES
+                ('ana','file_put','ok','anas'), ('ana','file_put','ok','shared'), ('bob','file_put','ok','shared');
+            INSERT INTO _tavro_tables(name,kind,created_at) VALUES
+                ('anew','table','2026-01-02 00:00:00'), ('first','table','2026-01-01 00:00:00');
+            INSERT INTO _tavro_history(id,table_name,at) VALUES (11,'anew','2026-01-01 00:00:00'),
+                (12,'first','2026-01-01 00:00:00'), (13,'anew','2026-01-02 00:00:01');
+            INSERT INTO _tavro_connector_versions(name,version,saved_at,spec) VALUES
+                ('crm',1,'2026-01-01 00:00:00','{"streams":[{"name":"s","target_table":"anew","key_columns":["a"]}]}'),
+                ('crm',2,'2026-01-03 00:00:00','damaged'),
+                ('crm',3,'2026-01-04 00:00:00','{"streams":[{"name":"s","target_table":"anew","key_columns":["b"]}]}'),
+                ('crm',4,'2026-01-06 00:00:00','{"streams":[{"name":"s","target_table":"anew","key_columns":["b"]}]}');
+            INSERT INTO _tavro_outbox(id,table_name,op,row_key,payload,idempotency_key,at) VALUES
+                (31,'anew','update','','{}','a','2026-01-01 12:00:00'), (32,'anew','update','','{}','b','2026-01-03 12:00:00'),
+                (33,'anew','update','','{}','c','2026-01-05 12:00:00');
+            INSERT INTO _tavro_connector_runs(id,connector,stream,version,started) VALUES
+                (21,'crm','s',1,'2026-01-01 00:00:00'), (22,'crm','s',1,'2026-01-02 00:00:00'),
+                (23,'crm','s',2,'2026-01-02 00:00:00');)sql");
+    }
+    Store store(folder.path(), "a", kMasterKey);
+    const Workspace space(store);
+    EXPECT_EQ(space.rows("SELECT sent_by FROM _tavro_files WHERE id<4 ORDER BY id"), "ana null null");
+    EXPECT_EQ(space.rows("SELECT change_before, entry_before FROM _tavro_tables WHERE name IN ('anew','first') "
+                         "ORDER BY name"),
+              "12,32 null,null");
+    EXPECT_EQ(space.rows("SELECT table_name FROM _tavro_connector_runs WHERE id>20 ORDER BY id"), "null anew null");
+}
+
 // The process ends as it is about to commit for the given time; gives whether it came that far.
 bool killed_at_commit(const TempFolder& folder, int commit) {
     const auto child = ::fork();

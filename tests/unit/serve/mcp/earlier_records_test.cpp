@@ -83,6 +83,21 @@ TEST_F(EarlierRecords, OfADroppedTableAreToldOnlyToWhoSeesEverything) {
     EXPECT_THAT(json_text(call("connector_run_list", Json::object())), HasSubstr("omicron"));
 }
 
+TEST_F(EarlierRecords, OfAnEarlierKeyAreToldOnlyToWhoSeesEverything) {
+    const auto detach = [&](const char* mode) {
+        call("connector_detach", {{"connector", "crm"}, {"mode", mode}, {"confirm", true}});
+    };
+    start(stream(R"({"key_columns":["name"],"write":{"columns":["size"]}})"));
+    sql("UPDATE items SET size=5 WHERE name='Ada'");
+    execute("UPDATE _tavro_outbox SET row_key=replace(row_key, 'Ada', 'omicron')");
+    detach("keep");
+    define_stream(stream("{}"));
+    EXPECT_THAT(told_to_bob(false), Not(HasSubstr("omicron"))) << "the archive is filled by another key";
+    detach("purge");
+    EXPECT_THAT(told_to_bob(false), Not(HasSubstr("omicron"))) << "there is no table";
+    EXPECT_THAT(json_text(call("outbox_list", Json::object())), HasSubstr("omicron"));
+}
+
 TEST_F(EarlierRecords, NobodySettlesAChangeOfAColumnThatIsHiddenFromThem) {
     start();
     upsert(R"([{"id":"a","name":"Zoe"}])");

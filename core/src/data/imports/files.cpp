@@ -99,8 +99,8 @@ void require_readable(db::Connection& db, const Sight& sight, std::string_view i
     // What nobody has tried yet may be meant for any table.
     if (!tables.empty() && std::ranges::all_of(tables, is_open)) return;
     throw Error(
-        "this file was sent by somebody else, and may hold what your rights hide: its text is not shown. Send the file "
-        "yourself, or ask somebody who sees all of its table");
+        "this file may hold what is kept from you, so its text is not shown: send the file yourself, or ask somebody who "
+        "sees all of its table");
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ using Texts = std::vector<std::string>;
 
 using BorrowedSight = test::CuriousAna;
 
-constexpr const char* kSomebodyElses = "this file was sent by somebody else, and may hold what your rights hide";
+constexpr const char* kSomebodyElses = "this file may hold what is kept from you";
 
 TEST_F(BorrowedSight, AMemberCannotRefreshAPersistedView) {
     ana("view_define", R"({"name":"plain","sql":"SELECT id FROM people"})");

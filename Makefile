@@ -16,7 +16,9 @@ build:
 	@$(call configure,build) >/dev/null
 	@ninja -C build tavro-core tavro-stand-in
 
-desktop: desktop-build
+desktop:
+	@tools/desktop check-display
+	@$(MAKE) --no-print-directory desktop-build
 	@tools/desktop
 
 desktop-build:

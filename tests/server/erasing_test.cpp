@@ -3,6 +3,7 @@
 #include <csignal>
 
 #include "base/files.h"
+#include "base/text.h"
 #include "support/agent.h"
 #include "support/programs.h"
 
@@ -11,7 +12,6 @@ namespace {
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
-using testing::Not;
 using testing::StartsWith;
 
 // One run of `tavro-core erase` on a data folder, with the name of the workspace.
@@ -35,15 +35,18 @@ struct Erase {
     std::string output, errors;
 };
 
-// A file that somebody may have opened is read by SQLite alone.
-std::string all_text(const fs::path& data_dir) {
+// How often the decrypted workspace names somebody, in whichever of its tables.
+std::size_t mentions(const fs::path& data_dir, std::string_view name) {
     const TempFolder folder;
     const auto plain = folder.path() / "plain.db";
     const Store store(data_dir, "default", kMasterKey);
     auto db = store.open_for_copy();
     db.run("ATTACH DATABASE ? AS plain KEY ''", plain.string());
     db.batch("SELECT sqlcipher_export('plain'); DETACH DATABASE plain");
-    return ascii_lower(read_file(plain));
+    const auto text = ascii_lower(read_file(plain));
+    std::size_t count = 0;
+    for (auto at = text.find(name); at != text.npos; at = text.find(name, at + 1)) ++count;
+    return count;
 }
 
 TEST(EraseCommand, LeavesNothingOfThePersonInTheWarehouse) {
@@ -57,8 +60,6 @@ TEST(EraseCommand, LeavesNothingOfThePersonInTheWarehouse) {
     execute("INSERT INTO orders(mail) VALUES('diana@example.com')");
     execute("UPDATE customers SET mail='a nickname'");
     execute("UPDATE customers SET mail='Ana@Example.com'");
-    agent.call("sql_query", {{"sql", "SELECT * FROM customers WHERE mail='ana@example.com'"}});
-    agent.call("sql_query", {{"sql", "SELECT '" + std::string(170, '-') + "', 'ana@example.com'"}});
     agent.call("feedback_send", {{"message", "no way to merge ANA@example.com with her old row"}});
 
     const Erase during(server.folder(), {"ana@example.com"});
@@ -66,17 +67,22 @@ TEST(EraseCommand, LeavesNothingOfThePersonInTheWarehouse) {
     EXPECT_THAT(during.errors, HasSubstr("Stop it first"));
     server.signal(SIGTERM);
     ASSERT_EQ(server.wait(), 0);
-    ASSERT_THAT(all_text(server.folder()), HasSubstr("'ana@"));
+    {
+        // Earlier releases recorded the first 200 characters of a statement, whatever text they cut.
+        Store store(server.folder(), "default", kMasterKey);
+        record_audit(store, "ana@example.com", "sql_query", "ok", "WHERE mail='ana@example.com'");
+        record_audit(store, "bo@x.example", "sql_query", "ok", std::string(190, '-') + "'ana@example.com'");
+    }
+    const auto others = mentions(server.folder(), "diana@");
+    ASSERT_GT(mentions(server.folder(), "ana@"), others + 5);
 
     const Erase first(server.folder(), {"ana@example.com"});
     EXPECT_EQ(first.status, 0) << first.errors;
     EXPECT_THAT(first.output, HasSubstr("- 1 row(s) of the table customers (mail): [1]\n"));
     const Erase second(server.folder(), {"ana@example.com", "--delete", "customers"});
     EXPECT_THAT(second.output, HasSubstr("Nothing is left in this workspace."));
-    const auto text = all_text(server.folder());
-    EXPECT_THAT(text, Not(HasSubstr("'ana@")));
-    EXPECT_THAT(text, Not(HasSubstr("\"ana@")));
-    EXPECT_THAT(text, HasSubstr("diana@example.com"));
+    EXPECT_EQ(mentions(server.folder(), "ana@"), others);
+    EXPECT_EQ(mentions(server.folder(), "diana@"), others);
 }
 
 TEST(EraseCommand, RefusesWhatMakesNoSense) {

@@ -24,6 +24,9 @@ constexpr std::size_t kLeastBeginning = 3;
 // Earlier releases too cut the statements of the audit at this length. Whatever is shorter, and ends without an
 // ellipsis, is whole.
 constexpr std::size_t kShortestCut = 200;
+// An address may stand in the name of a file. No domain ends like these.
+constexpr std::string_view kFileEndings[] = {"csv", "txt", "json", "xml", "html", "pdf", "eml", "vcf", "xls", "xlsx",
+                                             "doc", "docx", "png", "jpg", "jpeg"};
 constexpr std::string_view kEllipsis = "…";
 // JSON within JSON has its escapes escaped again.
 constexpr int kMostLayers = 4;
@@ -77,6 +80,13 @@ UChar32 char_before(std::string_view text, std::size_t at) {
     UChar32 c;
     U8_PREV(bytes, 0, index, c);
     return c;
+}
+
+// Whether the text goes on with a dot and another part of a domain.
+bool goes_on_as_domain(std::string_view text) {
+    if (!text.starts_with('.') || !joins_words(char_at(text, 1))) return false;
+    const auto part = text.substr(1, text.find_first_not_of("abcdefghijklmnopqrstuvwxyz", 1) - 1);
+    return std::ranges::find(kFileEndings, part) == std::end(kFileEndings);
 }
 
 std::optional<UChar32> hex_number(std::string_view digits, std::size_t length) {
@@ -146,7 +156,9 @@ bool passes_in_some_layer(std::string_view value, const Test& test) {
     if (test(comparable(value))) return true;
     std::string text(value);
     for (int layer = 0; layer < kMostLayers && text.find_first_of("\\%") != text.npos; ++layer) {
-        text = unescaped(text);
+        auto inner = unescaped(text);
+        if (inner == text) break;
+        text = std::move(inner);
         if (test(comparable(text))) return true;
     }
     return false;
@@ -176,8 +188,7 @@ bool PersonTexts::begins_whole(const Text& text, std::string_view value, std::si
 bool PersonTexts::ends_whole(const Text& text, std::string_view value, std::size_t end) {
     if (!joins_words(char_before(text.letters, text.letters.size()))) return true;
     if (joins_words(char_at(value, end))) return false;
-    const bool is_joined = text.is_address && end < value.size() && value[end] == '.';
-    return !is_joined || !joins_words(char_at(value, end + 1));
+    return !text.is_address || !goes_on_as_domain(value.substr(end));
 }
 
 bool PersonTexts::is_in(const Text& text, std::string_view value) {

@@ -52,9 +52,9 @@ TEST(Erasing, ForgetsNoTableOfTheCatalogue) {
     for (const auto& table : tables) {
         if (table == "_tavro_vectors") continue;
         for (const auto& column : text_columns(space, table)) {
-            const auto left = space.rows(fmt::format("SELECT count(*) FROM {} WHERE instr({},'ana@')>0", table,
-                                                     sql::ident(column)));
-            if (left != "0") EXPECT_THAT(report.left, Contains(HasSubstr(column))) << table;
+            const auto condition = fmt::format("instr({},'ana@')>0", sql::ident(column));
+            if (space.rows(fmt::format("SELECT 1 FROM {} WHERE {}", table, condition)).empty()) continue;
+            EXPECT_THAT(report.left, Contains(HasSubstr(column))) << table;
         }
     }
     EXPECT_EQ(space.rows("SELECT count(*) FROM _tavro_history"), "0");

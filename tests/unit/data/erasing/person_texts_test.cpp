@@ -17,7 +17,7 @@ TEST(PersonTexts, AreFoundWhole) {
         {"ana@example.com",
          {"ANA@Example.com", "mail='ana@example.com'", "Write to ana@example.com.", "<ana@example.com>,",
           R"({"text":"Hello\nana@example.com"})", R"("{\"text\":\"Hello\\nana@example.com\"}")",
-          "GET /people?mail=ana%40example.com failed", "LIKE '%ana@example.com%'"},
+          "GET /people?mail=ana%40example.com failed", "LIKE '%ana@example.com%'", "ana@example.com.pdf"},
          {"diana@example.com", "x.ana@example.com", "bo+ana@example.com", "ana@example.com.br", "ana@example.community",
           "nana%40example.com", R"({"text":"Hello\nnana@example.com"})"}},
         {"Ana Silva",

@@ -19,7 +19,7 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-constexpr std::string_view kCatalogue = "_tavro_";
+constexpr std::string_view kCatalogue = "_tavro_", kOfSqlite = "sqlite_";
 constexpr std::size_t kShownRows = 5;
 
 // The rows whose records go as a whole, in the forms in which the catalogue names a row.
@@ -39,13 +39,19 @@ WHERE (names_person(row_key) OR names_person(old) OR names_person(new))
     AND (table_name NOT IN (SELECT name FROM sqlite_schema WHERE type='table') OR 'delete'=(SELECT op FROM _tavro_history
         WHERE table_name=h.table_name AND row_key=h.row_key ORDER BY id DESC LIMIT 1)))sql";
 
+// A change of a row that others still need stays as one: without it, an older change would seem to have come under
+// another value, which may decide who sees it (policy/row_versions.h).
+constexpr const char* kChangedValues = R"sql(
+UPDATE _tavro_history SET old=iif(names_person(old), 'erased', old), new=iif(names_person(new), 'erased', new)
+WHERE op='update' AND (names_person(old) OR names_person(new)))sql";
+
 // They count the outbox by who asked for the changes.
 constexpr const char* kOutboxTotals = R"sql(
 DELETE FROM _tavro_outbox_totals;
 INSERT INTO _tavro_outbox_totals SELECT table_name, status, coalesce(requested_by,''), coalesce(connector,''),
     coalesce(stream,''), count(*) FROM _tavro_outbox GROUP BY 1, 2, 3, 4, 5)sql";
 
-bool is_catalogue(std::string_view table) { return table.starts_with(kCatalogue); }
+bool is_catalogue(std::string_view table) { return table.starts_with(kCatalogue) || table.starts_with(kOfSqlite); }
 
 Names all_tables(db::Connection& db) {
     return db.texts("SELECT name FROM pragma_table_list WHERE schema='main' AND type='table' ORDER BY name");
@@ -104,13 +110,14 @@ class Eraser {
         for (const auto& name : deleted) delete_named(name);
         db_.batch(kGoneRows);
         db_.batch(kBareKeys);
+        count("_tavro_history", kChangedValues);
         for (const auto& records : record_tables()) erase_records(records);
         for (const auto& value : erased_values()) erase_value(value);
         for (const auto& table : tables_) {
             if (holds_copies(table)) {
                 count(table, fmt::format("DELETE FROM {} WHERE {}", sql::ident(table),
                                          any_names_person(searched_columns(db_, table))));
-            } else if (is_catalogue(table)) {
+            } else if (table.starts_with(kCatalogue)) {
                 erase_doers(table);
             }
         }
@@ -130,7 +137,7 @@ class Eraser {
 
     void delete_named(const std::string& name) {
         const auto table = std::ranges::find_if(tables_, [&](const auto& known) { return ascii_iequals(known, name); });
-        if (table != tables_.end() && !is_catalogue(*table) && !table->starts_with("sqlite_")) {
+        if (table != tables_.end() && !is_catalogue(*table)) {
             delete_rows(*table);
         } else if (db_.run("DELETE FROM _tavro_files WHERE id=?", name) > 0) {
             ++erased_["_tavro_files"];
@@ -194,7 +201,7 @@ class Search {
     Names places() {
         Names places = entries_of("sqlite_schema");
         for (const auto& table : all_tables(db_)) {
-            if (table.starts_with("sqlite_") || holds_no_text(table)) continue;
+            if (table.starts_with(kOfSqlite) || holds_no_text(table)) continue;
             for (auto& place : is_catalogue(table) ? entries_of(table) : rows_of(table)) places.push_back(place);
         }
         return places;

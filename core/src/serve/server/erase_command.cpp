@@ -49,6 +49,7 @@ void print(const ErasureReport& report) {
     } else {
         std::cout << "\nLeft, because a person decides there:\n";
         for (const auto& place : report.left) std::cout << "- " << place << '\n';
+        std::cout << "\ndocs/administration.md tells what ends each of these.\n";
     }
     std::cout << std::flush;
 }

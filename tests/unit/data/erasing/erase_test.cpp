@@ -121,6 +121,14 @@ INSERT INTO _tavro_versions(table_name,source_id,connection,last_run) VALUES('cu
     EXPECT_EQ(copy.count("SELECT count(*) FROM customers"), 2);
 }
 
+TEST(Erasing, KeepsThatAValueChangedInARowThatStays) {
+    Shop shop;
+    shop.execute("UPDATE orders SET note='for ana@example.com' WHERE total=20; UPDATE orders SET note='x' WHERE total=20");
+    shop.erase();
+    EXPECT_EQ(shop.rows("SELECT old, new FROM _tavro_history WHERE table_name='orders' AND op='update'"),
+              "for diana@example.com,erased erased,x");
+}
+
 TEST(Erasing, TakesTheWholeHistoryOfARowThatIsGone) {
     Shop shop;
     shop.execute("DELETE FROM customers WHERE id='7'");

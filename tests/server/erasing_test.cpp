@@ -80,7 +80,7 @@ TEST(EraseCommand, LeavesNothingOfThePersonInTheWarehouse) {
     EXPECT_EQ(first.status, 0) << first.errors;
     EXPECT_THAT(first.output, HasSubstr("- 1 row(s) of the table customers (mail): [1]\n"));
     const Erase second(server.folder(), {"ana@example.com", "--delete", "customers"});
-    EXPECT_THAT(second.output, HasSubstr("Nothing is left in this workspace."));
+    EXPECT_THAT(second.output, HasSubstr("Nothing in this workspace holds one of the texts."));
     EXPECT_EQ(mentions(server.folder(), "ana@"), others);
     EXPECT_EQ(mentions(server.folder(), "diana@"), others);
 }

@@ -142,7 +142,7 @@ class Eraser {
         } else if (db_.run("DELETE FROM _tavro_files WHERE id=?", name) > 0) {
             ++erased_["_tavro_files"];
         } else {
-            throw Error(fmt::format("'{}' is neither a table nor the id of a file", name));
+            throw Error(fmt::format("'{}' is neither one of your tables nor the id of a file", name));
         }
     }
 

@@ -41,11 +41,11 @@ int fail(std::string_view reason, int status) {
 }
 
 void print(const ErasureReport& report) {
-    if (!report.copy) std::cout << "Nothing was erased.\n";
+    if (!report.copy) std::cout << "There was nothing to erase.\n";
     for (const auto& [table, entries] : report.erased) std::cout << "erased in " << table << ": " << entries << '\n';
     if (report.copy) std::cout << "\nThe workspace as it was: " << report.copy->string() << '\n';
     if (report.left.empty()) {
-        std::cout << "\nNothing is left in this workspace.\n";
+        std::cout << "\nNothing in this workspace holds one of the texts.\n";
     } else {
         std::cout << "\nLeft, because a person decides there:\n";
         for (const auto& place : report.left) std::cout << "- " << place << '\n';

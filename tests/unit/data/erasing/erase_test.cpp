@@ -165,7 +165,8 @@ INSERT INTO _tavro_file_blobs VALUES('f_0123456789ab',CAST('ana@example.com' AS 
 
 TEST(Erasing, ChangesNothingWhenItFails) {
     Shop shop;
-    EXPECT_EQ(error_of([&] { shop.erase({"orders", "nothing"}); }), "'nothing' is neither a table nor the id of a file");
+    EXPECT_EQ(error_of([&] { shop.erase({"orders", "nothing"}); }),
+              "'nothing' is neither one of your tables nor the id of a file");
     EXPECT_EQ(shop.rows("SELECT count(*) FROM orders"), "2");
     EXPECT_THAT(shop.history("customers"), HasSubstr("insert"));
     // No copy is made of a workspace that stays as it is.

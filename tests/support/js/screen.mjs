@@ -79,7 +79,7 @@ class Screen {
     async choose(text) {
         const { id } = await this.menuEntry(text);
         const click = [`int32:${id}`, "string:clicked", "variant:int32:0", "uint32:0"];
-        const target = ["--session", "--dest=app.tavro.data", `${INDICATOR}/Menu`];
+        const target = ["--session", "--type=method_call", "--dest=app.tavro.data", `${INDICATOR}/Menu`];
         this.run("dbus-send", ...target, "com.canonical.dbusmenu.Event", ...click);
     }
 

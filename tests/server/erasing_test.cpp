@@ -22,10 +22,8 @@ struct Erase {
         const TempFolder logs;
         const Environment environment{
             {"TAVRO_DATA_DIR", data_dir}, {"TAVRO_MASTER_KEY", key}, {"CORE_WORKSPACE", workspace}};
-        Child command({.arguments = arguments,
-                       .environment = environment,
-                       .pipe_output = true,
-                       .log = logs.path() / "errors"});
+        Child command(
+            {.arguments = arguments, .environment = environment, .pipe_output = true, .log = logs.path() / "errors"});
         output = command.exchange("");
         status = command.wait();
         errors = read_file(logs.path() / "errors");
@@ -89,7 +87,8 @@ TEST(EraseCommand, RefusesWhatMakesNoSense) {
     const TempFolder folder;
     { const Store store(folder.path(), "default", kMasterKey); }
     const std::vector<std::string> senseless[] = {
-        {}, {""}, {"  "}, {"ana@example.com", ""}, {"--delete", "customers"}, {"ana@example.com", "--delete"}, {"--help"}};
+        {},        {""}, {"  "}, {"ana@example.com", ""}, {"--delete", "customers"}, {"ana@example.com", "--delete"},
+        {"--help"}};
     for (const auto& arguments : senseless) {
         const Erase refused(folder.path(), arguments);
         EXPECT_EQ(refused.status, 2) << testing::PrintToString(arguments);

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <functional>
 #include <set>
 
 #include "base/text.h"
@@ -102,8 +103,7 @@ class Eraser {
   public:
     Eraser(db::Connection& db, std::span<const NamedRow> rows) : db_(db), tables_(all_tables(db)) {
         db_.batch(kErasedRows);
-        for (const auto& [table, key] : rows)
-            db_.run("INSERT OR IGNORE INTO temp.erased_rows VALUES(?,?)", table, key);
+        for (const auto& [table, key] : rows) db_.run("INSERT OR IGNORE INTO temp.erased_rows VALUES(?,?)", table, key);
     }
 
     void erase(const Names& deleted) {
@@ -169,8 +169,7 @@ class Eraser {
         std::erase_if(columns, names_a_doer);
         auto condition = fmt::format("({}) AND ({})", records.may_go, any_names_person(columns));
         if (!records.row.empty())
-            condition +=
-                fmt::format(" OR ({}) IN (SELECT table_name, row_key FROM temp.erased_rows)", records.row);
+            condition += fmt::format(" OR ({}) IN (SELECT table_name, row_key FROM temp.erased_rows)", records.row);
         count(records.table, fmt::format("DELETE FROM {} WHERE {}", records.table, condition));
     }
 
@@ -210,7 +209,8 @@ class Search {
   private:
     bool is_in(const db::Statement& row, int column) const {
         if (row.is_null(column)) return false;
-        return row.type(column) == SQLITE_BLOB ? texts_.are_in_bytes(row.view(column)) : texts_.are_in(row.view(column));
+        return row.type(column) == SQLITE_BLOB ? texts_.are_in_bytes(row.view(column))
+                                               : texts_.are_in(row.view(column));
     }
 
     // Calls `found` for each row that holds a text, with its name and the columns that do.
@@ -218,7 +218,8 @@ class Search {
     void search(const std::string& table, const std::string& name, const Found& found) {
         const auto columns = searched_columns(db_, table);
         if (columns.empty()) return;
-        for (auto& row : db_.query(fmt::format("SELECT {}, {} FROM {}", name, sql::idents(columns), sql::ident(table)))) {
+        for (auto& row :
+             db_.query(fmt::format("SELECT {}, {} FROM {}", name, sql::idents(columns), sql::ident(table)))) {
             Names holding;
             for (int i = 1; i < row.columns(); ++i)
                 if (is_in(row, i)) holding.push_back(columns[static_cast<std::size_t>(i) - 1]);
@@ -281,12 +282,16 @@ ErasureReport erase_person(Store& store, const Erasure& erasure) {
         if (!report.erased.empty()) report.copy = make_backup(store, "before-erase");
     });
     record_audit(store, "admin", "erase", "ok", "a person's data");
-    report.left = Search(*store_reader(store), person).places();
-    try {
-        rewrite_store(store);
-    } catch (const Error& error) {
-        report.left.push_back(fmt::format("what was deleted, in the free room of the file: {}", error.what()));
-    }
+    // What failed from here on must not pass for an erasure that failed.
+    const auto take_last_step = [&](std::string_view subject, const std::function<void()>& step) {
+        try {
+            step();
+        } catch (const Error& error) {
+            report.left.push_back(fmt::format("{}: {}", subject, error.what()));
+        }
+    };
+    take_last_step("whatever could not be read", [&] { report.left = Search(*store_reader(store), person).places(); });
+    take_last_step("what was deleted, in the free room of the file", [&] { rewrite_store(store); });
     return report;
 }
 

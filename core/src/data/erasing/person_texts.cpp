@@ -25,8 +25,8 @@ constexpr std::size_t kLeastBeginning = 3;
 // ellipsis, is whole.
 constexpr std::size_t kShortestCut = 200;
 // An address may stand in the name of a file. No domain ends like these.
-constexpr std::string_view kFileEndings[] = {"csv", "txt", "json", "xml", "html", "pdf", "eml", "vcf", "xls", "xlsx",
-                                             "doc", "docx", "png", "jpg", "jpeg"};
+constexpr std::string_view kFileEndings[] = {"csv", "txt",  "json", "xml",  "html", "pdf", "eml", "vcf",
+                                             "xls", "xlsx", "doc",  "docx", "png",  "jpg", "jpeg"};
 constexpr std::string_view kEllipsis = "…";
 // JSON within JSON has its escapes escaped again.
 constexpr int kMostLayers = 4;

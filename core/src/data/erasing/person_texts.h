@@ -13,9 +13,9 @@ class PersonTexts {
     // Refuses a text that says nothing, and so would be found everywhere.
     explicit PersonTexts(std::span<const std::string> texts);
 
-    // Whether the value holds one of them, in whatever capitals and under the escapes of JSON and of web addresses. Only
-    // a whole one counts: "diana@example.com" and "ana@example.com.br" do not hold "ana@example.com", and "Mariana" does
-    // not hold "Ana".
+    // Whether the value holds one of them, in whatever capitals and under the escapes of JSON and of web addresses.
+    // Only a whole one counts: "diana@example.com" and "ana@example.com.br" do not hold "ana@example.com", and
+    // "Mariana" does not hold "Ana".
     bool are_in(std::string_view value) const;
     // The same for bytes in whatever encoding.
     bool are_in_bytes(std::string_view bytes) const;

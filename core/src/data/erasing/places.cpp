@@ -33,8 +33,8 @@ constexpr RecordTable kRecordTables[] = {
 };
 
 // An empty definition stays of an old version of a connector: one that is missing would pass for one that changed
-// nothing (connectors/write_approvals.cpp). The authors of the current code are looked up in the old versions only while
-// the current one does not name them (connectors/code_authors.cpp).
+// nothing (connectors/write_approvals.cpp). The authors of the current code are looked up in the old versions only
+// while the current one does not name them (connectors/code_authors.cpp).
 constexpr std::string_view kOldVersion =
     "NOT EXISTS (SELECT 1 FROM _tavro_connectors c JOIN _tavro_connector_versions v USING(name, version) "
     "WHERE c.name=_tavro_connector_versions.name "

@@ -110,8 +110,9 @@ void rewrite_store(Store& store) {
     const Pages pages(writer.db());
     const CompactCopy copy(store);
     if (!has_room(store.file().parent_path(), pages))
-        throw Error(fmt::format("the disk has no room to write the workspace's file anew, which takes {} MB for a while",
-                                2 * pages.used_bytes() / 1'000'000 + 1));
+        throw Error(
+            fmt::format("the disk has no room to write the workspace's file anew, which takes {} MB for a while",
+                        2 * pages.used_bytes() / 1'000'000 + 1));
     if (!write_anew(store, writer, copy)) throw Error("somebody else writes the workspace");
 }
 

@@ -51,7 +51,7 @@ void print(const ErasureReport& report) {
         for (const auto& place : report.left) std::cout << "- " << place << '\n';
         std::cout << "\ndocs/administration.md tells what ends each of these.\n";
     }
-    std::cout << std::flush;
+    std::cout << "\nCopies and other workspaces may still hold one.\n" << std::flush;
 }
 
 }  // namespace

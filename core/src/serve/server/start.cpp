@@ -150,7 +150,8 @@ DataFolderLock lock_data_folder(const std::filesystem::path& data_dir, StartRepo
     DataFolderLock lock(data_dir);
     if (lock.take()) return lock;
     spdlog::info("waiting until another server has left the data in {}", data_dir.string());
-    for (const auto deadline = deadline_after(kTimeForOldServer); !lock.take(); std::this_thread::sleep_for(kLockPause)) {
+    for (const auto deadline = deadline_after(kTimeForOldServer); !lock.take();
+         std::this_thread::sleep_for(kLockPause)) {
         report.at_work("Waiting until another engine has left your data…");
         if (std::chrono::steady_clock::now() >= deadline)
             throw Error(

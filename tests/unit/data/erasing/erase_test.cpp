@@ -123,7 +123,8 @@ INSERT INTO _tavro_versions(table_name,source_id,connection,last_run) VALUES('cu
 
 TEST(Erasing, KeepsThatAValueChangedInARowThatStays) {
     Shop shop;
-    shop.execute("UPDATE orders SET note='for ana@example.com' WHERE total=20; UPDATE orders SET note='x' WHERE total=20");
+    shop.execute(
+        "UPDATE orders SET note='for ana@example.com' WHERE total=20; UPDATE orders SET note='x' WHERE total=20");
     shop.erase();
     EXPECT_EQ(shop.rows("SELECT old, new FROM _tavro_history WHERE table_name='orders' AND op='update'"),
               "for diana@example.com,erased erased,x");
@@ -165,7 +166,9 @@ INSERT INTO _tavro_file_blobs VALUES('f_0123456789ab',CAST('ana@example.com' AS 
 
 TEST(Erasing, ChangesNothingWhenItFails) {
     Shop shop;
-    EXPECT_EQ(error_of([&] { shop.erase({"orders", "nothing"}); }),
+    EXPECT_EQ(error_of([&] {
+                  shop.erase({"orders", "nothing"});
+              }),
               "'nothing' is neither one of your tables nor the id of a file");
     EXPECT_EQ(shop.rows("SELECT count(*) FROM orders"), "2");
     EXPECT_THAT(shop.history("customers"), HasSubstr("insert"));

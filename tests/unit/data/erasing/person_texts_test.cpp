@@ -41,7 +41,9 @@ TEST(PersonTexts, AreFoundInFilesOfAnyEncoding) {
     for (const char c : std::string_view("name\r\nJos\xe9 Mu\xf1oz\r\n")) wide.append({c, '\0'});
     EXPECT_TRUE(person.are_in_bytes(wide));
     EXPECT_TRUE(person.are_in_bytes("\xff\xfe" + wide));
-    EXPECT_TRUE(person.are_in_bytes("nom;ville\r\nJos\xe9 Mu\xf1oz;Orl\xe9""ans\r\n"));
+    EXPECT_TRUE(
+        person.are_in_bytes("nom;ville\r\nJos\xe9 Mu\xf1oz;Orl\xe9"
+                            "ans\r\n"));
 }
 
 TEST(PersonTexts, AreFoundWhereARecordWasCut) {

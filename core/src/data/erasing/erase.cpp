@@ -103,7 +103,8 @@ class Eraser {
   public:
     Eraser(db::Connection& db, std::span<const NamedRow> rows) : db_(db), tables_(all_tables(db)) {
         db_.batch(kErasedRows);
-        for (const auto& [table, key] : rows) db_.run("INSERT OR IGNORE INTO temp.erased_rows VALUES(?,?)", table, key);
+        for (const auto& [table, key] : rows)
+            db_.run("INSERT OR IGNORE INTO temp.erased_rows VALUES(?,?)", find_table(table).value_or(table), key);
     }
 
     void erase(const Names& deleted) {
@@ -134,10 +135,14 @@ class Eraser {
         if (const auto changed = db_.run(statement)) erased_[std::string(table)] += changed;
     }
     bool exists(std::string_view table) const { return contains(tables_, table); }
+    // People write the names of tables in any capitals.
+    std::optional<std::string> find_table(std::string_view name) const {
+        const auto found = std::ranges::find_if(tables_, [&](const auto& table) { return ascii_iequals(table, name); });
+        return found == tables_.end() ? std::nullopt : std::optional(*found);
+    }
 
     void delete_named(const std::string& name) {
-        const auto table = std::ranges::find_if(tables_, [&](const auto& known) { return ascii_iequals(known, name); });
-        if (table != tables_.end() && !is_catalogue(*table)) {
+        if (const auto table = find_table(name); table && !is_catalogue(*table)) {
             delete_rows(*table);
         } else if (db_.run("DELETE FROM _tavro_files WHERE id=?", name) > 0) {
             ++erased_["_tavro_files"];
@@ -148,9 +153,9 @@ class Eraser {
 
     void delete_rows(const std::string& table) {
         const auto key = json_key(history_key_columns(db_, table));
-        const auto chosen = fmt::format(
-            "{} OR EXISTS (SELECT 1 FROM temp.erased_rows WHERE table_name={} COLLATE NOCASE AND row_key={})",
-            any_names_person(searched_columns(db_, table)), sql::literal(table), key);
+        const auto chosen =
+            fmt::format("{} OR EXISTS (SELECT 1 FROM temp.erased_rows WHERE table_name={} AND row_key={})",
+                        any_names_person(searched_columns(db_, table)), sql::literal(table), key);
         const auto note = [&](const std::string& form) {
             db_.batch(fmt::format("INSERT OR IGNORE INTO temp.erased_rows SELECT {}, {} FROM {} WHERE {}",
                                   sql::literal(table), form, sql::ident(table), chosen));

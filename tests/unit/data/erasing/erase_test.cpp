@@ -139,7 +139,7 @@ TEST(Erasing, TakesTheWholeHistoryOfARowThatIsGone) {
 
 TEST(Erasing, TakesTheHistoryOfANamedRow) {
     Shop shop;
-    shop.erase({}, {R"(customers ["8", "default"])"});
+    shop.erase({}, {R"(Customers ["8", "default"])"});
     EXPECT_EQ(shop.history("customers"), R"(["7","default"],insert ["7","default"],update)");
     EXPECT_EQ(shop.rows("SELECT count(*) FROM customers"), "2");
     shop.erase({"customers"}, {R"(customers ["8","default"])"});

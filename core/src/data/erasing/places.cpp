@@ -52,12 +52,14 @@ constexpr ErasedValue kErasedValues[] = {
     {"_tavro_writeback", "dry_report", "dry_report=NULL, dry_hash=NULL"},
     {"_tavro_transforms", "dry_report", "dry_report=NULL, dry_hash=NULL"},
     {"_tavro_workspaces", "owner", "owner='erased'"},
+    // No tool describes a column anew.
+    {"_tavro_columns", "description", "description='erased'"},
 };
 
 constexpr Subject kSubjects[] = {
     {"sqlite_schema", "the definition of", "name"},
     {"_tavro_tables", "the description of"},
-    {"_tavro_columns", "the description of"},
+    {"_tavro_columns", "the column"},
     {"_tavro_matviews", "the view"},
     {"_tavro_checks", "the check"},
     {"_tavro_questions", "the question"},

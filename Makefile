@@ -4,7 +4,7 @@
 desktop_settings := TAVRO_UPDATE_FEED TAVRO_UPDATE_KEY TAVRO_HOSTED_MCP TAVRO_SUPPORT_ADDRESS
 # CMake refuses a folder that was configured at another place, so after a move the checkout begins afresh.
 fresh = $$([ "$$(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' $(1)/CMakeCache.txt 2>/dev/null)" -ef $(1) ] || echo --fresh)
-configure = cmake $(fresh) -S . -B $(1) -G Ninja $(foreach name,$(desktop_settings),"-D$(name)=$$$(name)")
+configure = cmake --no-warn-unused-cli $(fresh) -S . -B $(1) -G Ninja $(foreach name,$(desktop_settings),"-D$(name)=$$$(name)")
 
 run:
 	@tools/run check-port
@@ -16,7 +16,9 @@ build:
 	@$(call configure,build) >/dev/null
 	@ninja -C build tavro-core tavro-stand-in
 
-desktop: desktop-build
+desktop:
+	@tools/desktop check-display
+	@$(MAKE) --no-print-directory desktop-build
 	@tools/desktop
 
 desktop-build:

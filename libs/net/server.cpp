@@ -17,11 +17,9 @@ constexpr auto kAcceptPause = std::chrono::milliseconds(50);
 using Acceptor = asio::basic_socket_acceptor<tcp, Strand>;
 
 Acceptor listen(const Strand& strand, const Server::Options& options) {
-    // The system's resolver takes an empty text for any free port and cuts a number that is too large.
-    const auto port = parse_integer(options.port);
-    if (!port || *port < 0 || *port > 65535) throw Error(fmt::format("invalid port '{}'", options.port));
+    const auto port = port_number(options.port);
     ErrorCode error;
-    const auto endpoints = tcp::resolver(strand).resolve(options.address, std::to_string(*port), error);
+    const auto endpoints = tcp::resolver(strand).resolve(options.address, std::to_string(port), error);
     for (const auto& entry : endpoints) {
         try {
             return Acceptor(strand, entry.endpoint());
@@ -29,14 +27,21 @@ Acceptor listen(const Strand& strand, const Server::Options& options) {
             error = failure.code();
         }
     }
-    if (error == asio::error::access_denied && *port < 1024)
-        throw Error(fmt::format("{}: only root may listen on port {}. Choose one above 1023.", error.message(), *port));
+    if (error == asio::error::access_denied && port < 1024)
+        throw Error(fmt::format("{}: only root may listen on port {}. Choose one above 1023.", error.message(), port));
     if (endpoints.empty() || error == boost::system::errc::address_not_available)
         throw Error(fmt::format("cannot listen on '{}': {}", options.address, error.message()));
     throw Error(error.message());
 }
 
 }  // namespace
+
+int port_number(const std::string& text) {
+    // The system's resolver takes an empty text for any free port and cuts a number that is too large.
+    const auto port = parse_integer(text);
+    if (!port || *port < 0 || *port > 65535) throw Error(fmt::format("invalid port '{}'", text));
+    return static_cast<int>(*port);
+}
 
 class Server::Impl {
   public:

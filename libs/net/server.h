@@ -48,6 +48,9 @@ struct Later {
 // For whoever waits for the answer where they are.
 inline Response whole(Response response) { return response.later ? response.later->answer() : std::move(response); }
 
+// The port that a person wrote. Refuses what is none; 0 is one that is free.
+int port_number(const std::string& text);
+
 // An HTTP/1.1 server. Its event-loop threads carry the sockets only. A body over the plan's limit is answered 413, a
 // head over its limit or with more than 128 headers 431, a malformed message 400, each with the end of the connection;
 // a handler's exception is answered 500 and a pool that takes no more work 503, both with an empty body. HEAD reaches

@@ -10,59 +10,94 @@
 namespace tavro::test {
 namespace {
 
+namespace fs = std::filesystem;
 using testing::HasSubstr;
-using testing::Not;
+using testing::StartsWith;
 
-// Python's own SQLite reads no encrypted file, so the script gets a decrypted copy of the warehouse, and this in place
-// of its package. So the test sees all that the file holds.
-constexpr const char* kPlainPackage = "from sqlite3 import *";
+// One run of `tavro-core erase` on a data folder, with the name of the workspace.
+struct Erase {
+    Erase(const fs::path& data_dir, std::vector<std::string> arguments, const char* workspace = "default",
+          const char* key = kMasterKey) {
+        arguments.insert(arguments.begin(), {built_file("tavro-core"), "erase"});
+        const TempFolder logs;
+        const Environment environment{
+            {"TAVRO_DATA_DIR", data_dir}, {"TAVRO_MASTER_KEY", key}, {"CORE_WORKSPACE", workspace}};
+        Child command(
+            {.arguments = arguments, .environment = environment, .pipe_output = true, .log = logs.path() / "errors"});
+        output = command.exchange("");
+        status = command.wait();
+        errors = read_file(logs.path() / "errors");
+    }
 
-void decrypt(const std::filesystem::path& data_dir, const std::filesystem::path& target) {
+    int status;
+    std::string output, errors;
+};
+
+// How often the decrypted workspace names somebody, in whichever of its tables.
+std::size_t mentions(const fs::path& data_dir, std::string_view name) {
+    const TempFolder folder;
+    const auto plain = folder.path() / "plain.db";
     const Store store(data_dir, "default", kMasterKey);
     auto db = store.open_for_copy();
-    db.run("ATTACH DATABASE ? AS plain KEY ''", target.string());
+    db.run("ATTACH DATABASE ? AS plain KEY ''", plain.string());
     db.batch("SELECT sqlcipher_export('plain'); DETACH DATABASE plain");
+    const auto text = ascii_lower(read_file(plain));
+    std::size_t count = 0;
+    for (auto at = text.find(name); at != text.npos; at = text.find(name, at + 1)) ++count;
+    return count;
 }
 
-TEST(Erasing, LeavesNothingOfThePersonInTheWarehouse) {
+TEST(EraseCommand, LeavesNothingOfThePersonInTheWarehouse) {
     ServerProcess server(Environment{{"CORE_DEFAULT_RIGHTS", "read,write,schema,destructive"}});
     ASSERT_TRUE(server.healthy());
     Agent agent(server, "bo@x.example");
-    agent.call("table_define", {{"name", "customers"}, {"columns", {{{"name", "mail"}, {"type", "text"}}}}});
+    for (const auto* table : {"customers", "orders"})
+        agent.call("table_define", {{"name", table}, {"columns", {{{"name", "mail"}, {"type", "text"}}}}});
     const auto execute = [&](const std::string& sql) { agent.call("sql_execute", {{"sql", sql}}); };
-    agent.call("table_define", {{"name", "orders"}, {"columns", {{{"name", "mail"}, {"type", "text"}}}}});
     execute("INSERT INTO customers(mail) VALUES('Ana@Example.com')");
-    execute("INSERT INTO orders(mail) VALUES('bo@example.com')");
-    execute("UPDATE customers SET mail=NULL");
+    execute("INSERT INTO orders(mail) VALUES('diana@example.com')");
     execute("UPDATE customers SET mail='a nickname'");
     execute("UPDATE customers SET mail='Ana@Example.com'");
-    agent.call("sql_query", {{"sql", "SELECT * FROM customers WHERE mail='ana@example.com'"}});
     agent.call("feedback_send", {{"message", "no way to merge ANA@example.com with her old row"}});
-    execute("DELETE FROM customers WHERE mail='Ana@Example.com'");
+
+    const Erase during(server.folder(), {"ana@example.com"});
+    EXPECT_EQ(during.status, 2);
+    EXPECT_THAT(during.errors, HasSubstr("Stop it first"));
     server.signal(SIGTERM);
     ASSERT_EQ(server.wait(), 0);
+    {
+        // Earlier releases recorded the first 200 characters of a statement, whatever text they cut.
+        Store store(server.folder(), "default", kMasterKey);
+        record_audit(store, "ana@example.com", "sql_query", "ok", "WHERE mail='ana@example.com'");
+        record_audit(store, "bo@x.example", "sql_query", "ok", std::string(190, '-') + "'ana@example.com'");
+    }
+    const auto others = mentions(server.folder(), "diana@");
+    ASSERT_GT(mentions(server.folder(), "ana@"), others + 5);
 
-    const TempFolder home;
-    const auto warehouse = home.path() / ".local/share/tavro/ws/default/warehouse.db";
-    for (const auto* folder : {".local/share/tavro/ws/default", ".config/tavro", "sqlcipher3"})
-        std::filesystem::create_directories(home.path() / folder);
-    write_file(home.path() / ".config/tavro/master.key", kMasterKey);
-    write_file(home.path() / "sqlcipher3/dbapi2.py", kPlainPackage);
-    decrypt(server.folder(), warehouse);
-    // Earlier releases recorded the first 200 characters of a statement, whatever text they cut.
-    db::Connection::writer(warehouse).run("INSERT INTO _tavro_audit(tool, summary) VALUES('sql_execute', ?)",
-                                          std::string(191, '-') + "ana@examp");
-    const auto all_text = [&] { return lower(clean_utf8(read_file(warehouse))); };
-    ASSERT_THAT(all_text(), HasSubstr("ana@example.com"));
+    const Erase first(server.folder(), {"ana@example.com"});
+    EXPECT_EQ(first.status, 0) << first.errors;
+    EXPECT_THAT(first.output, HasSubstr("- 1 row(s) of the table customers (mail): [1]\n"));
+    const Erase second(server.folder(), {"ana@example.com", "--delete", "customers"});
+    EXPECT_THAT(second.output, HasSubstr("Nothing in this workspace holds one of the texts."));
+    EXPECT_EQ(mentions(server.folder(), "ana@"), others);
+    EXPECT_EQ(mentions(server.folder(), "diana@"), others);
+}
 
-    Child script({.arguments = {"python3", source_file("docs/erase.py"), "ana@example.com", "customers [1]"},
-                  .environment = Environment{{"HOME", home.path()}, {"PYTHONPATH", home.path()}},
-                  .pipe_output = true});
-    EXPECT_THAT(script.exchange(""), Not(HasSubstr("STILL")));
-    EXPECT_EQ(script.wait(), 0);
-    EXPECT_EQ(all_text().find("ana@"), std::string::npos);
-    EXPECT_EQ(db::Connection::reader(warehouse).texts("SELECT table_name || row_key FROM _tavro_history"),
-              std::vector<std::string>{"orders[1]"});
+TEST(EraseCommand, RefusesWhatMakesNoSense) {
+    const TempFolder folder;
+    { const Store store(folder.path(), "default", kMasterKey); }
+    const std::vector<std::string> senseless[] = {
+        {},        {""}, {"  "}, {"ana@example.com", ""}, {"--delete", "customers"}, {"ana@example.com", "--delete"},
+        {"--help"}};
+    for (const auto& arguments : senseless) {
+        const Erase refused(folder.path(), arguments);
+        EXPECT_EQ(refused.status, 2) << testing::PrintToString(arguments);
+        EXPECT_THAT(refused.errors, StartsWith("usage: ")) << testing::PrintToString(arguments);
+    }
+    EXPECT_THAT(Erase(folder.path(), {"@"}).errors, HasSubstr("names nobody"));
+    EXPECT_THAT(Erase(folder.path(), {"ana@example.com"}, "shop").errors, StartsWith("no workspace 'shop' in "));
+    EXPECT_EQ(Erase(folder.path(), {"ana@example.com"}, "default", std::string(64, '0').c_str()).status, 2);
+    EXPECT_FALSE(fs::exists(folder.path() / "backups"));
 }
 
 }  // namespace

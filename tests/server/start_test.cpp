@@ -74,9 +74,9 @@ TEST(Start, RefusesAndSaysWhy) {
          "CORE_SERVICE_TOKEN and CORE_ADMIN_TOKEN: at least 24 characters each, and different"},
         {{{"CORE_SERVICE_TOKEN", kAdminToken}},
          "CORE_SERVICE_TOKEN and CORE_ADMIN_TOKEN: at least 24 characters each, and different"},
-        {{{"CORE_PORT", ""}}, "invalid port ''"},
+        {{{"CORE_PORT", ""}}, "CORE_PORT: invalid port ''"},
         {{{"CORE_WORKSPACE", "../x"}}, "'../x' cannot name a workspace"},
-        {{{"CORE_PORT", "65536"}}, "invalid port '65536'"},
+        {{{"CORE_PORT", "65536"}}, "CORE_PORT: invalid port '65536'"},
         {{{"CORE_BIND", "203.0.113.1"}}, "cannot listen on '203.0.113.1': "},
         {{{"CORE_PUBLIC_URL", "tavro.example.com"}}, "CORE_PUBLIC_URL must begin with https:// or http://"},
     };

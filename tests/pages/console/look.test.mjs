@@ -123,7 +123,7 @@ consoleTest("a sentence from right to left is read in its order, whatever Latin 
     };
     for (const title of ["Access policies", "Feedback"]) {
         const places = await (await ui.tab(title)).getByText(text, { exact: true }).evaluate(placesOfWords);
-        assert.deepEqual(places, places.toSorted((one, other) => other - one), title);
+        assert.deepEqual(places, [...places].sort((one, other) => other - one), title);
     }
 });
 

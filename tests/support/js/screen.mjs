@@ -75,9 +75,12 @@ class Screen {
         return eventually(() => this.menu().find((entry) => entry.text === text), `the menu's entry "${text}"`);
     }
 
+    // Does not wait for an answer, since the application may quit before it gives one.
     async choose(text) {
         const { id } = await this.menuEntry(text);
-        this.#call(`${INDICATOR}/Menu`, "com.canonical.dbusmenu.Event", id, "clicked", "<0>", "0");
+        const click = [`int32:${id}`, "string:clicked", "variant:int32:0", "uint32:0"];
+        const target = ["--session", "--type=method_call", "--dest=app.tavro.data", `${INDICATOR}/Menu`];
+        this.run("dbus-send", ...target, "com.canonical.dbusmenu.Event", ...click);
     }
 
     // A text property of the tray's icon, such as "Title".

@@ -1,5 +1,6 @@
 #include "store/compaction.h"
 
+#include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
 #include "store/attached_file.h"
@@ -82,6 +83,15 @@ bool take_over(WriterLock& writer, db::Connection& copy) {
     return false;
 }
 
+// False when somebody asked for the writer meanwhile.
+bool write_anew(Store& store, WriterLock& writer, const CompactCopy& copy) {
+    if (!copy.make(writer)) return false;
+    auto compact = copy.open();
+    if (!take_over(writer, compact)) return false;
+    store.fold_journal_next();
+    return true;
+}
+
 }  // namespace
 
 bool compact_store(Store& store) {
@@ -90,12 +100,20 @@ bool compact_store(Store& store) {
     const Pages pages(writer.db());
     const CompactCopy copy(store);
     if (!pages.worth_compacting() || !has_room(store.file().parent_path(), pages)) return false;
-    if (!copy.make(writer)) return false;
-    auto compact = copy.open();
-    if (!take_over(writer, compact)) return false;
-    store.fold_journal_next();
+    if (!write_anew(store, writer, copy)) return false;
     spdlog::info("the file of workspace '{}' gives {} MB back", store.workspace(), pages.free_bytes() / 1'000'000);
     return true;
+}
+
+void rewrite_store(Store& store) {
+    WriterLock writer(store, "system");
+    const Pages pages(writer.db());
+    const CompactCopy copy(store);
+    if (!has_room(store.file().parent_path(), pages))
+        throw Error(
+            fmt::format("the disk has no room to write the workspace's file anew, which takes {} MB for a while",
+                        2 * pages.used_bytes() / 1'000'000 + 1));
+    if (!write_anew(store, writer, copy)) throw Error("somebody else writes the workspace");
 }
 
 void compact_when_quiet(Store& store, std::chrono::steady_clock::time_point now) {

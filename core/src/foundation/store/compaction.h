@@ -11,6 +11,9 @@ namespace tavro {
 // false.
 bool compact_store(Store& store);
 
+// Writes the workspace's file anew, so that it holds nothing more of what was deleted. Fails without that room.
+void rewrite_store(Store& store);
+
 // Does so when nobody has written for ten minutes. Failures are logged.
 void compact_when_quiet(Store& store, std::chrono::steady_clock::time_point now = std::chrono::steady_clock::now());
 

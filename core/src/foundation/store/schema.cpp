@@ -18,8 +18,8 @@ namespace {
 // step, since what is written into an earlier one never reaches a file that has taken it.
 //
 // Before each table stands whose it is, named as #include names it, and what its codes mean. A new one may belong into
-// two lists: that of transfer/import.cpp has the tables that an import brings along, and that of guard/authorizers.cpp
-// those which people may read through SQL.
+// three lists: that of transfer/import.cpp has the tables that an import brings along, that of guard/authorizers.cpp
+// those which people may read through SQL, and erasing/places.cpp tells what goes when a person is erased.
 constexpr const char* kTables = R"sql(
 -- The steps of kSteps, below, that this file has taken.
 CREATE TABLE IF NOT EXISTS _tavro_form_steps(number INTEGER PRIMARY KEY, taken_at TEXT DEFAULT (datetime('now')));

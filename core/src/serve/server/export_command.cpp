@@ -4,10 +4,9 @@
 
 #include <iostream>
 
-#include "server/master_key.h"
+#include "server/existing_workspace.h"
 #include "state/settings.h"
 #include "store/attached_file.h"
-#include "store/layout.h"
 #include "transfer/export.h"
 
 namespace tavro {
@@ -16,14 +15,6 @@ namespace {
 
 constexpr int kExportFailed = 1, kNotOpened = 2;
 constexpr std::size_t kKeyBytes = 32;
-
-// Both the keychain and a Store create what they do not find, so the workspace is looked for first.
-Store open_existing_workspace(const Settings& settings) {
-    const auto& data_dir = settings.data_dir;
-    const auto& name = settings.workspace;
-    if (!workspace_exists(data_dir, name)) throw Error(fmt::format("no workspace '{}' in {}", name, data_dir.string()));
-    return Store(data_dir, name, load_master_key(settings));
-}
 
 int fail(const std::exception& error, int status) {
     std::cerr << error.what() << std::endl;

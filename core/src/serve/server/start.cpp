@@ -1,10 +1,8 @@
 #include "server/start.h"
 
-#include <fcntl.h>
 #include <fmt/format.h>
 #include <signal.h>
 #include <spdlog/spdlog.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <thread>
@@ -20,6 +18,7 @@
 #include "net/proxy.h"
 #include "net/server.h"
 #include "runs/run_jobs.h"
+#include "server/data_folder_lock.h"
 #include "server/master_key.h"
 #include "server/router.h"
 #include "server/routes.h"
@@ -70,6 +69,15 @@ void start_logging(const Settings& settings) {
 void check_public_address(const std::string& address) {
     if (!address.starts_with("https://") && !address.starts_with("http://"))
         throw Error(fmt::format("CORE_PUBLIC_URL must begin with https:// or http://, and is '{}'", address));
+}
+
+// The server listens last, and a start that is refused makes no workspace.
+void check_port(const std::string& port) {
+    try {
+        net::port_number(port);
+    } catch (const Error& error) {
+        throw Error(fmt::format("CORE_PORT: {}", error.what()));
+    }
 }
 
 // In local mode nobody needs the administration token: unless one is given it is random and known to nobody.
@@ -135,24 +143,21 @@ void schedules_backups_tick(ServerState& state) {
 }
 
 // Two servers on the same data would each run its schedules and send its changes. An old server takes a moment to stop,
-// as that of a desktop application that crashed, so this one waits for it. On a file system without locks the server
-// starts at once.
-Descriptor lock_data_folder(const std::filesystem::path& data_dir, StartReport& report) {
+// as that of a desktop application that crashed, so this one waits for it.
+DataFolderLock lock_data_folder(const std::filesystem::path& data_dir, StartReport& report) {
     std::error_code reported_by_the_first_store;
     std::filesystem::create_directories(data_dir, reported_by_the_first_store);
-    Descriptor folder(::open(data_dir.c_str(), O_RDONLY | O_CLOEXEC));
-    const auto is_taken = [&] {
-        return folder && ::flock(folder.number(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
-    };
-    if (!is_taken()) return folder;
+    DataFolderLock lock(data_dir);
+    if (lock.take()) return lock;
     spdlog::info("waiting until another server has left the data in {}", data_dir.string());
-    for (const auto deadline = deadline_after(kTimeForOldServer); is_taken(); std::this_thread::sleep_for(kLockPause)) {
+    for (const auto deadline = deadline_after(kTimeForOldServer); !lock.take();
+         std::this_thread::sleep_for(kLockPause)) {
         report.at_work("Waiting until another engine has left your data…");
         if (std::chrono::steady_clock::now() >= deadline)
             throw Error(
                 fmt::format("Another server uses the data in {}. Stop it, then start again.", data_dir.string()));
     }
-    return folder;
+    return lock;
 }
 
 // Earlier versions let other users of the machine read the data. Whoever can read the index of a workspace's journal
@@ -214,6 +219,7 @@ void serve(const Settings& settings) {
     const auto descriptors = platform::raise_descriptor_limit();
     ::signal(SIGPIPE, SIG_IGN);
     start_logging(settings);
+    check_port(settings.port);
     check_public_address(settings.public_base_url);
     refuse_unknown_rights(settings);
 

@@ -38,12 +38,12 @@ class Variables {
         return text(name).value_or(std::string(fallback));
     }
 
-    // Absent for any other text than these.
-    std::optional<bool> on_or_off(const std::string& name) {
+    // Absent for any other text than these. `words` are those that the documents give for this variable.
+    std::optional<bool> on_or_off(const std::string& name, std::string_view words) {
         const auto given = text(name, "");
         if (given == "1" || given == "on" || given == "true") return true;
         if (given == "0" || given == "off" || given == "false") return false;
-        if (!given.empty()) misread_.push_back(fmt::format("{} is '{}': write 1 or 0", name, given));
+        if (!given.empty()) misread_.push_back(fmt::format("{} is '{}': write {}", name, given, words));
         return std::nullopt;
     }
     // For what no other word may switch on. The word may be the master key, so it is not told.
@@ -125,8 +125,8 @@ std::optional<TelemetryProject> telemetry_project(Variables& variables) {
     TelemetryProject project{.key = variables.text("TAVRO_POSTHOG_KEY", ""),
                              .address = variables.address("TAVRO_POSTHOG_URL", ""),
                              .environment = variables.text("TAVRO_ENV", "production")};
-    if (variables.on_or_off("TAVRO_TELEMETRY") == false || project.key.empty() || project.address.empty())
-        return std::nullopt;
+    const auto wanted = variables.on_or_off("TAVRO_TELEMETRY", "off");
+    if (wanted == false || project.key.empty() || project.address.empty()) return std::nullopt;
     return project;
 }
 
@@ -143,7 +143,7 @@ Settings::Settings(const Environment& environment) {
     port = variables.text("CORE_PORT").value_or(variables.text("PORT", "10000"));
     public_base_url = net::without_trailing_slashes(variables.text("CORE_PUBLIC_URL", "http://127.0.0.1:" + port));
     default_rights = rights_in(variables.text("CORE_DEFAULT_RIGHTS", "read"));
-    require_why = variables.on_or_off("TAVRO_REQUIRE_WHY");
+    require_why = variables.on_or_off("TAVRO_REQUIRE_WHY", "1 or 0");
     parent = static_cast<pid_t>(variables.number("TAVRO_PARENT_PID", 0, 0, std::numeric_limits<pid_t>::max()));
     ready_descriptor = static_cast<int>(variables.number("TAVRO_READY_FD", -1, 0, std::numeric_limits<int>::max()));
     log_level = variables.text("TAVRO_LOG", "");

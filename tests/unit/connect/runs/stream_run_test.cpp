@@ -2,6 +2,7 @@
 
 #include "connections/connection_changes.h"
 #include "defs/drops.h"
+#include "erasing/erase.h"
 #include "guard/read.h"
 #include "provider/providers.h"
 #include "support/eventually.h"
@@ -345,6 +346,23 @@ TEST_F(StreamRuns, ChangesOfPeopleSurviveARun) {
     EXPECT_EQ(deleted(), "gone gone after a write");
     EXPECT_EQ(rows("SELECT id, name FROM items_active WHERE _sync_state<>'synced' ORDER BY id"),
               "null,mine late,mine waits,mine");
+}
+
+TEST_F(StreamRuns, BringBackAnErasedPersonOnlyWhileTheServiceHasThem) {
+    prepare(kPages);
+    const auto erase = [&] {
+        erase_person(state.registry.workspace(workspace), {.texts = {"Ana Silva"}, .deleted = {"items"}});
+        return rows("SELECT id FROM items ORDER BY id");
+    };
+    serve(R"([[{"id":1,"name":"Ana Silva"},{"id":2,"name":"Bo"}]])");
+    run();
+    EXPECT_EQ(erase(), "2");
+    run();
+    EXPECT_EQ(rows("SELECT id, name FROM items ORDER BY id"), "1,Ana Silva 2,Bo");
+    serve(R"([[{"id":2,"name":"Bo"}]])");
+    EXPECT_EQ(erase(), "2");
+    EXPECT_EQ(run()["status"], "ok");
+    EXPECT_EQ(rows("SELECT id, _deleted_at FROM items"), "2,null");
 }
 
 TEST_F(StreamRuns, ARunLeavesNoProgressToATableThatWasMadeAnewMeanwhile) {

@@ -54,7 +54,7 @@ TEST(Settings, TellWhatDoesNotHoldAsItIsWritten) {
                                      "TAVRO_GATEWAY_AUTH is no address with https:// or http://: requests to it fail",
                                      "TAVRO_GATEWAY_RELAY is no address with wss:// or ws://: requests to it fail",
                                      "TAVRO_CATALOG_URL is no address with https:// or http://: requests to it fail",
-                                     "TAVRO_TELEMETRY is 'OFF': write 1 or 0"));
+                                     "TAVRO_TELEMETRY is 'OFF': write off"));
 }
 
 TEST(Settings, LeaveTheReasonForACallToTheFlagUnlessTheySaySo) {

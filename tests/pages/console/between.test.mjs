@@ -134,6 +134,8 @@ consoleTest("a click counts although the page is drawn anew while it is made", a
         const answer = page.waitForResponse(/ui\/connectors/);
         await release();
         await (await answer).finished();
+        // The page has dealt with it once a later answer has come.
+        await page.evaluate(async () => (await fetch("/health")).text());
         for (const step of after) await step();
         await mouse.up();
         await page.clock.resume();

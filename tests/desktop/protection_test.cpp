@@ -209,8 +209,8 @@ TEST_F(Protection, AnItemCountsAsDeletedOnlyWhenTheKeyringSaysSo) {
 }
 
 TEST_F(Protection, AWrappedKeyThatAFailedEnableCannotDeleteKeepsItsShare) {
-    for (const char* fault : {"lookup*protected*master-key) exit 1",
-                              "store*protected*master-key) /usr/bin/secret-tool \"$@\"; exit 1"}) {
+    for (const char* fault :
+         {"lookup*protected*master-key) exit 1", "store*protected*master-key) /usr/bin/secret-tool \"$@\"; exit 1"}) {
         SCOPED_TRACE(fault);
         session.keyring_fault(std::string("case \"$*\" in clear*protected*master-key) exit 1;; ") + fault + ";; esac");
         EXPECT_NE(app->refusal("protect_enable"), "");

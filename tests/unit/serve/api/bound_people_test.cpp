@@ -83,7 +83,9 @@ TEST_P(BoundPeople, ChangeAndReadNothingThatIsKeptFromThem) {
                 StartsWith(partly_seen));
     EXPECT_EQ(rows("SELECT sign_in_refusal FROM _tavro_connections"), "refused");
     // The route for this is the administrator's, so the operation is asked itself.
-    EXPECT_THAT(error_of([&] { connector_oauth_start({store, stored_person(store, kBob)}, "crm", "default", ""); }),
+    EXPECT_THAT(error_of([&] {
+                    connector_oauth_start({store, stored_person(store, kBob)}, "crm", "default", "");
+                }),
                 StartsWith("connector 'crm' reads data"));
 }
 

@@ -1,7 +1,12 @@
 // Refuses clicks on what the person did not aim at. A page that draws itself anew can put another button under a
 // resting pointer, and the second of two quick clicks would press it unread. The same goes for the focus and Enter.
+//
+// Whoever did aim keeps their click: a page that replaces its controls first waits for `clickMade`.
+
+import { sleep } from "./answers.js";
 
 const REST_MS = 500;
+const LOOK_MS = 20;
 const CONTROLS = "button, a[href], input, select, textarea, summary, label";
 
 // What the page itself brought to the pointer and to the focus, and when.
@@ -9,6 +14,7 @@ const brought = { pointer: null, focus: null };
 
 let pointer = null;  // the place of its last event: { clientX, clientY }
 let aimedAt = null;  // the { control, text } that lies there
+let aimedSince = -Infinity;  // when the pointer came to it or was pressed, until the click
 let wheeledAt = -Infinity;
 
 const now = () => performance.now();
@@ -24,7 +30,9 @@ const isSame = (one, other) => one?.control === other.control && one.text === ot
 function followPointer(event) {
     pointer = event;
     const found = controlAt(event);
-    if (isSame(aimedAt, found)) return;
+    const isOther = !isSame(aimedAt, found);
+    if (isOther || event.type === "pointerdown") aimedSince = found.control ? now() : -Infinity;
+    if (!isOther) return;
     aimedAt = found;
     brought.pointer = null;
 }
@@ -41,8 +49,16 @@ export function bringFocus(control) {
     brought.focus = { control, at: now() };
 }
 
+// Settles once no click is on its way, at the latest a moment after the pointer came to a control or was pressed there.
+// When the control is replaced before the press, `refuseStray` refuses the click, and the browser drops it when that
+// happens during the press.
+export async function clickMade() {
+    while (now() - aimedSince < REST_MS) await sleep(LOOK_MS);
+}
+
 // A refused click begins the rest anew, so that none of a whole series gets through.
 function refuseStray(event) {
+    aimedSince = -Infinity;
     const arrival = event.detail > 0 ? brought.pointer : brought.focus;
     const control = event.target.closest?.(CONTROLS);
     if (!control || arrival?.control !== control || now() - arrival.at >= REST_MS) return;

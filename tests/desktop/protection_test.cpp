@@ -209,11 +209,18 @@ TEST_F(Protection, AnItemCountsAsDeletedOnlyWhenTheKeyringSaysSo) {
 }
 
 TEST_F(Protection, AWrappedKeyThatAFailedEnableCannotDeleteKeepsItsShare) {
-    session.keyring_fault(R"(case "$*" in lookup*protected*master-key|clear*protected*master-key) exit 1;; esac)");
-    EXPECT_NE(app->refusal("protect_enable"), "");
-    session.keyring_fault("");
-    app->invoke("lock_now");
-    EXPECT_EQ(app->invoke("unlock_touch_id"), "ok");
+    for (const char* fault :
+         {"lookup*protected*master-key) exit 1", "store*protected*master-key) /usr/bin/secret-tool \"$@\"; exit 1"}) {
+        SCOPED_TRACE(fault);
+        session.keyring_fault(std::string("case \"$*\" in clear*protected*master-key) exit 1;; ") + fault + ";; esac");
+        EXPECT_NE(app->refusal("protect_enable"), "");
+        session.keyring_fault("");
+        app->invoke("lock_now");
+        session.put_key(std::string(64, '0'));
+        EXPECT_EQ(app->invoke("unlock_touch_id"), "ok") << "the wrapped key is the only one";
+        session.put_key(key);
+        app->invoke("protect_disable");
+    }
 }
 
 TEST_F(Protection, AKeyringThatStopsAnsweringNeitherLiftsTheLockNorLetsTheWrappedKeyBeReplaced) {

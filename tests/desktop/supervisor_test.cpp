@@ -145,6 +145,7 @@ TEST(Supervisor, AStrangerOnTheChosenPortGetsNoTokenHoweverHealthyItLooks) {
     ScriptedApp app("until [ -e taken ]; do sleep 0.02; done; sleep 0.5; echo port taken");
     std::atomic<int> requests = 0;
     const Listener stranger(app.starting_port(), [&](const net::Request&) { ++requests; });
+    EXPECT_EQ(app->refusal("overview"), "the core is not running");
     write_file(app.session.home() / "taken", "");
     EXPECT_EQ(app.wait_for_failure(), "the core stopped:\nport taken");
     EXPECT_EQ(requests, 0);

@@ -82,6 +82,17 @@ TEST_F(SiteLearning, BelongsToItsPersonAlone) {
     EXPECT_EQ(status()["shared_session"], true);
 }
 
+TEST_F(SiteLearning, ShowsNothingToWhomTheDataOfTheSiteIsHiddenByNow) {
+    tool("stop");
+    id = start(ana, kNobodysAddress).at("session");
+    enter("done");
+    ASSERT_TRUE(eventually([&] { return status()["phase"] == "done"; }));
+    bob.call("connector_define", {{"name", "shop"}, {"spec", connector_spec()}});
+    server.send("PUT", "/admin/people/ana@example.com", kAdminToken, R"({"rights":["schema"],"hidden":["items"]})");
+    for (const char* name : {"status", "calls", "call", "try"})
+        EXPECT_THAT(text_or_empty(tool(name)), StartsWith("connector 'shop' reads data that your rights")) << name;
+}
+
 TEST_F(SiteLearning, TriesOnlyReadsOfTheSiteAfterDone) {
     browser->on_call([](const Json&) { return fetched(200, "[]"); });
     EXPECT_EQ(try_it(), "the person is still demonstrating: you may try requests after phase=done");

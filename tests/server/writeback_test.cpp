@@ -184,7 +184,7 @@ TEST_F(WritebackServer, AStopCutsOffACallThatOnlyReads) {
 
 TEST_F(WritebackServer, ASendThatACrashCutOffIsRepeatedWithItsKey) {
     enable_items();
-    provider.queue("/new", {Reply::silence(), Reply::json({{"id", "a"}})});
+    provider.queue("/new", {Reply::silence(), Reply::status(422)});
     sql("INSERT INTO items(name) VALUES('Ada')");
     provider.wait_for_requests(1);
     server->signal(SIGKILL);
@@ -196,10 +196,12 @@ TEST_F(WritebackServer, ASendThatACrashCutOffIsRepeatedWithItsKey) {
         });
     }
     start();
-    expect_soon("SELECT id FROM items", R"([["a"]])");
+    expect_soon("SELECT _sync_state FROM items", R"([["failed"]])");
     const auto requests = provider.requests();
     EXPECT_THAT(requests.at(0).header("idempotency-key"), testing::MatchesRegex("tavro-[0-9a-f]{32}"));
     EXPECT_EQ(requests.at(1).header("idempotency-key"), requests.at(0).header("idempotency-key"));
+    EXPECT_THAT(call("outbox_cancel", {{"outbox_id", 1}})["row"].dump(),
+                HasSubstr("nobody knows whether the provider created the record"));
 }
 
 TEST_F(WritebackServer, AnUpdateKeepsWhatAPersonApproved) {

@@ -117,6 +117,33 @@ consoleTest("a secret typed while the same card is saved is the next draft", asy
     await speedUp();
 });
 
+consoleTest("a click counts although the page is drawn anew while it is made", async (setting) => {
+    const { ui, page, server, provider } = setting;
+    await defineCrm(server, provider);
+    await page.clock.install();
+    await ui.open();
+    await ui.tab("Connectors");
+    const button = ui.card("crm").getByRole("button", { name: "Enable schedule" });
+    const aim = () => button.hover(), { mouse } = page;
+    for (const [before, after] of [[[aim], [() => mouse.down()]], [[aim, () => mouse.down()], []]]) {
+        const release = await holdOverview(page);
+        await ui.typeToken("");
+        await mouse.move(0, 0);
+        await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000));
+        for (const step of before) await step();
+        const answer = page.waitForResponse(/ui\/connectors/);
+        await release();
+        await (await answer).finished();
+        // The page has dealt with it once a later answer has come.
+        await page.evaluate(async () => (await fetch("/health")).text());
+        for (const step of after) await step();
+        await mouse.up();
+        await page.clock.resume();
+        await ui.toast("no clean dry run in version 1: run it first", { bad: true });
+        await page.locator("#toast").evaluate((toast) => toast.replaceChildren());
+    }
+}, { expectedErrors: [refusal(400)] });
+
 consoleTest("an old tab gives back nothing that another one has taken away", async ({ ui, page, server }) => {
     const people = async () => {
         const { people } = await server.admin("GET", "/people");

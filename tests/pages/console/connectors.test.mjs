@@ -22,7 +22,7 @@ consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, serve
     await card.getByLabel("API token").fill("the-token");
     await press(card, "Save secrets");
     await ui.toast("Secrets saved (never shown again)");
-    await expectText(card, /API token set/);
+    await expectText(card, /^(?!.*missing).*API token set/);
     assert.equal(await card.getByLabel("API token").inputValue(), "");
 
     await press(card, "Enable schedule");

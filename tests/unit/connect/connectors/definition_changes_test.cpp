@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <future>
 #include <thread>
 
 #include "base/text.h"
@@ -7,6 +8,7 @@
 #include "definitions/connector.h"
 #include "remote_mcp/state.h"
 #include "support/connector_spec.h"
+#include "support/eventually.h"
 #include "support/server_state.h"
 
 namespace tavro {
@@ -541,6 +543,51 @@ TEST_F(BuiltUpon, ASecondPurgeRemovesTheConnectorAndFreesTheNames) {
     EXPECT_EQ(call("connector_list", nullptr)["connectors"], Json::array());
     EXPECT_EQ(health(), "removed");
     EXPECT_EQ(define(taken, "other")["tables"][0]["action"], "created (sealed)");
+}
+
+// Runs the given step when the next copy of a workspace is being written, on the copier's thread.
+class DuringTheCopy {
+  public:
+    explicit DuringTheCopy(std::function<void()> step) {
+        step_ = std::move(step);
+        sqlite3_auto_extension(reinterpret_cast<void (*)()>(watch));
+    }
+    ~DuringTheCopy() { sqlite3_cancel_auto_extension(reinterpret_cast<void (*)()>(watch)); }
+
+  private:
+    static int watch(sqlite3* db, char**, const sqlite3_api_routines*) {
+        return sqlite3_trace_v2(db, SQLITE_TRACE_STMT, notice, nullptr);
+    }
+    static int notice(unsigned, void*, void* statement, void*) {
+        const std::string_view sql = sqlite3_sql(static_cast<sqlite3_stmt*>(statement));
+        if (step_ && sql.starts_with("SELECT sqlcipher_export")) std::exchange(step_, nullptr)();
+        return 0;
+    }
+    static inline std::function<void()> step_;
+};
+
+TEST_F(BuiltUpon, ADetachLeavesAloneWhatSomebodyChangedMeanwhile) {
+    const std::string refusal = "'shop' was changed meanwhile, and nothing was detached: ask again";
+    const std::string change = "UPDATE _tavro_connectors SET version=version+1";
+    const auto detach_late = [&](const char* mode) {
+        WriterLock busy(store, "system");
+        auto answer = std::async(std::launch::async, [=, this] { return detach(mode); });
+        EXPECT_TRUE(test::eventually([&] { return busy.wanted(); }));
+        busy.db().batch(change);
+        return answer;
+    };
+    EXPECT_EQ(detach_late("keep").get(), refusal);
+    EXPECT_EQ(detach_late("purge").get(), refusal);
+    EXPECT_FALSE(last_backup(store)) << "nobody waits for a copy in vain";
+    {
+        const DuringTheCopy changed([&] { execute(change); });
+        EXPECT_EQ(detach("purge"), refusal);
+    }
+    EXPECT_EQ(owners(), "items=connector:shop/items notes=");
+
+    detach("purge");
+    EXPECT_EQ(detach_late("purge").get(), refusal) << "it has no table any more, and would leave the list";
+    EXPECT_EQ(rows("SELECT name FROM _tavro_connectors"), "shop");
 }
 
 TEST_F(BuiltUpon, WhatReadsTheActiveRowsMissesThePurgedTableToo) {

@@ -6,6 +6,7 @@
 #include "remote_mcp/reading_tools.h"
 #include "remote_mcp/state.h"
 #include "remote_space.h"
+#include "support/routes.h"
 
 namespace tavro::test {
 namespace {
@@ -295,6 +296,16 @@ TEST_F(McpDrift, IsFoundAgainUntilSomebodyLooksAndShownUntilAReview) {
     EXPECT_EQ(json_text(route(api::mcp_review)),
               fmt::format(R"({{"reviewed":true,"difference":{},"count":3}})", kDrift));
     EXPECT_EQ(members(run_items(), {"connection", "mcp_tool_drift"}), R"(["default",null])");
+}
+
+TEST_F(McpDrift, WhoeverDoesNotSeeEveryStreamWholeNeitherReviewsNorDisconnects) {
+    person_set(store, caller, std::vector<std::string>{"schema", "destructive"},
+               std::vector<std::string>{fmt::format("{}_list_items", kConnector)});
+    Routes routes(state);
+    for (const char* path : {"/admin/mcp/review", "/admin/mcp/disconnect"})
+        EXPECT_THAT(routes.send(caller, "POST", path, json_text({{"url", remote.address()}})).body,
+                    HasSubstr("keep from you"))
+            << path;
 }
 
 TEST_F(McpDrift, ATypedTokenLeavesTheStateAlone) {

@@ -17,6 +17,12 @@ using test::error_of;
 using test::FullDisk;
 using test::Space;
 
+std::vector<std::string> names_in(const fs::path& folder) {
+    std::vector<std::string> names;
+    for (const auto& entry : fs::directory_iterator(folder)) names.push_back(entry.path().filename());
+    return names;
+}
+
 TEST(Backups, ACopyOpensWithTheWorkspacesKey) {
     Space space;
     with_writer(space.store, "ana", [](db::Connection& db) {
@@ -58,6 +64,16 @@ TEST(Backups, AFailedCopyLeavesNoFileAndAWorkingStore) {
     EXPECT_TRUE(last_backup(space));
 }
 
+TEST(Backups, ACopyThatDoesNotFitIsNotBegun) {
+    Space space;
+    const auto folder = space.folder.path() / "backups";
+    fs::create_directory(folder);
+    // The kernel's own file system is a disk without any room.
+    fs::create_directory_symlink("/proc", folder / "default");
+    EXPECT_EQ(error_of([&] { make_backup(space, "manual"); }),
+              "backup failed: the copy needs 1 MB, and the disk has 0 MB left");
+}
+
 TEST(Backups, OthersWriteWhileACopyIsMade) {
     Space space;
     space.execute("CREATE TABLE t(a); INSERT INTO t VALUES(1)");
@@ -70,11 +86,18 @@ TEST(Backups, OthersWriteWhileACopyIsMade) {
 
 TEST(Backups, OnlyTheNewestCopiesBeforeAViewsDropStay) {
     Space space;
-    for (int i = 0; i < 16; ++i) backup_before_view_drop(space, "v" + std::to_string(i % 3));
-    for (const auto* table : {"t", "view", "view_of_orders"}) make_backup(space, std::string("before-drop-") + table);
-    backup_before_view_drop(space, "v");
-    const fs::directory_iterator entries(space.folder.path() / "backups" / "default");
-    EXPECT_EQ(std::distance(entries, {}), 14 + 3);
+    std::vector<std::string> kept;
+    std::chrono::hours age(99);
+    const auto keep = [&](const fs::path& copy) {
+        fs::last_write_time(copy, fs::file_time_type::clock::now() - age--);
+        kept.push_back(copy.filename());
+    };
+    for (int i = 0; i < 16; ++i) keep(backup_before_view_drop(space, "v" + std::to_string(i % 3)));
+    kept.erase(kept.begin(), kept.begin() + 3);
+    for (const auto* table : {"t", "view", "view_of_orders"})
+        keep(make_backup(space, std::string("before-drop-") + table));
+    keep(backup_before_view_drop(space, "v"));
+    EXPECT_THAT(names_in(space.folder.path() / "backups" / "default"), testing::UnorderedElementsAreArray(kept));
 }
 
 TEST(Backups, OnlyDailyCopiesMakeRoomForDailyOnes) {
@@ -93,9 +116,7 @@ TEST(Backups, OnlyDailyCopiesMakeRoomForDailyOnes) {
     make("daily-", 20, 14);
     make("manual-", 15, 15);
     prune_daily_backups(space, 14);
-    std::vector<std::string> left;
-    for (const auto& entry : fs::directory_iterator(folder)) left.push_back(entry.path().filename());
-    EXPECT_THAT(left, testing::UnorderedElementsAreArray(kept));
+    EXPECT_THAT(names_in(folder), testing::UnorderedElementsAreArray(kept));
     prune_daily_backups(space, 14);
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 31);
 }

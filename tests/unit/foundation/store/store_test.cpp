@@ -189,6 +189,42 @@ TEST(Store, TheWriterGoesToWhoeverWaitsLongest) {
     EXPECT_EQ(next.db().count("SELECT count(*) FROM notes"), 0);
 }
 
+// Counts how often a writer has the disk keep what is in its journal.
+class CountedSyncs {
+  public:
+    explicit CountedSyncs(db::Connection& writer) {
+        sqlite3_file_control(writer.handle(), "main", SQLITE_FCNTL_JOURNAL_POINTER, &journal_);
+        usual_ = journal_->pMethods;
+        counting_ = *usual_;
+        counting_.xSync = [](sqlite3_file* file, int flags) {
+            ++count_;
+            return usual_->xSync(file, flags);
+        };
+        journal_->pMethods = &counting_;
+    }
+    ~CountedSyncs() { journal_->pMethods = usual_; }
+
+    static int take() { return std::exchange(count_, 0); }
+
+  private:
+    static inline const sqlite3_io_methods* usual_;
+    static inline int count_;
+    sqlite3_file* journal_ = nullptr;
+    sqlite3_io_methods counting_;
+};
+
+TEST(Store, ASyncedCommitIsOnTheDiskAndTheNextOneNeedNotBe) {
+    Space space;
+    space.execute("CREATE TABLE t(a)");
+    std::optional<CountedSyncs> syncs;
+    const auto insert = [](db::Connection& db) { db.run("INSERT INTO t VALUES(1)"); };
+    with_writer(space.store, "ana", [&](db::Connection& db) { syncs.emplace(db); });
+    with_synced_writer(space.store, "ana", insert);
+    EXPECT_GE(syncs->take(), 1);
+    with_writer(space.store, "ana", insert);
+    EXPECT_EQ(syncs->take(), 0);
+}
+
 TEST(Store, OpeningAFileThatHasEverythingTakesNoWriteLock) {
     Space space;
     WriterLock writer(space.store, "ana");

@@ -308,6 +308,23 @@ TEST_F(ImpatientServer, DropsPeersThatDoNotRead) {
     EXPECT_LT(peer.receive_all().size(), kLarge);
 }
 
+struct UnhurriedServer : ServerTest {
+    UnhurriedServer() : ServerTest(2 * kIdleTime) {}
+};
+
+// Each part is read well within the idle time, and the whole answer takes longer.
+TEST_F(UnhurriedServer, GoesOnWithALongAnswerWhileItsPeerReads) {
+    constexpr int kParts = 48;
+    RawSocket peer(server_.port());
+    peer.send("GET /large HTTP/1.1\r\n\r\n");
+    peer.receive_head();
+    const auto begin = Clock::now();
+    for (int part = 1; part <= kParts; ++part) {
+        ASSERT_EQ(peer.receive(kLarge / kParts).size(), kLarge / kParts) << "part " << part;
+        std::this_thread::sleep_until(begin + part * 5 * kIdleTime / kParts);
+    }
+}
+
 TEST_F(ImpatientServer, StopEndsIdleConnectionsAndAnswersRequestsUnderWay) {
     RawSocket waiting(server_.port());
     waiting.send("GET /waits HTTP/1.1\r\n\r\n");

@@ -1,3 +1,4 @@
+#include "provider/oauth_sign_in.h"
 #include "support/routes.h"
 #include "unit/connect/writeback/writeback_space.h"
 
@@ -57,6 +58,7 @@ TEST_P(BoundPeople, ChangeAndReadNothingThatIsKeptFromThem) {
         {"PUT", "/admin/connectors/crm/secrets", R"({"values":{"token":"of another account"}})", partly_seen},
         {"POST", "/admin/connections", R"({"action":"save","connector":"crm","label":"Mine"})", partly_seen},
         {"POST", "/admin/connections", R"({"action":"delete","connector":"crm","connection":"default"})", partly_seen},
+        {"POST", "/admin/connections", R"({"action":"default","connector":"crm","connection":"default"})", partly_seen},
         {"GET", "/admin/transforms", "", needs_govern},
         {"PUT", "/admin/transforms/cut", R"({"enabled":false})", hidden ? needs_govern : bound},
         {"PUT", "/admin/packs/anonymization", R"({"enabled":true,"hooks":["policy"]})", hidden ? "200 " : bound},
@@ -80,6 +82,11 @@ TEST_P(BoundPeople, ChangeAndReadNothingThatIsKeptFromThem) {
     EXPECT_THAT(sent("POST", "/admin/connections", R"({"action":"check","connector":"crm","connection":"default"})"),
                 StartsWith(partly_seen));
     EXPECT_EQ(rows("SELECT sign_in_refusal FROM _tavro_connections"), "refused");
+    // The route for this is the administrator's, so the operation is asked itself.
+    EXPECT_THAT(error_of([&] {
+                    connector_oauth_start({store, stored_person(store, kBob)}, "crm", "default", "");
+                }),
+                StartsWith("connector 'crm' reads data"));
 }
 
 INSTANTIATE_TEST_SUITE_P(, BoundPeople, testing::Values(Bound::by_hidden_entries, Bound::by_team_policy),

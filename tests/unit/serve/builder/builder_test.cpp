@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <future>
@@ -202,17 +203,36 @@ TEST_F(Builder, ASessionIsItsCreatorsAlone) {
     }
 }
 
-TEST_F(Builder, AnOldSessionSetsNoSecretOfAConnectorThatIsHiddenByNow) {
+TEST_F(Builder, ASessionReachesNothingOfAConnectorThatIsHiddenByNow) {
+    const auto refused = StartsWith("connector 'crm' reads data that your rights");
+    const auto hide = [&](const char* hidden) { execute(fmt::format("UPDATE _tavro_people SET hidden='{}'", hidden)); };
+    reach_build();
+    const auto waiting = id;
     reach_build();
     define(stream("deals"),
            R"({"auth_check":{"path":"/me"},"auth":{"kind":"bearer","secret":"token"},"secrets":[{"name":"token"}]})");
+    call("connector_stream_set", {{"connector", "crm"}, {"stream", stream("leads")}});
+
+    hide(R"(["crm_deals"])");
+    EXPECT_THAT(text_or_empty(define(stream("deals"))), refused) << "it would name the streams of others";
+    EXPECT_THAT(text_or_empty(report_built("deals")), refused);
+    EXPECT_THAT(text_or_empty(open(R"({"mode":"modify","connector":"crm"})")), refused);
+    EXPECT_THAT(text_or_empty(call("connector_builder_step", {{"session", waiting}})), refused)
+        << "this session would change what another one has made";
+
+    hide("[]");
     report_built("deals");
     ASSERT_EQ(app(R"({"op":"secrets","values":{"token":"first"}})")["phase"], "verify");
-
-    execute(R"(UPDATE _tavro_people SET hidden='["crm_deals"]')");
-    EXPECT_THAT(text_or_empty(app(R"({"op":"secrets","values":{"token":"second"}})")),
-                StartsWith("connector 'crm' reads data that your rights"));
+    hide(R"(["crm_deals"])");
+    EXPECT_THAT(text_or_empty(app(R"({"op":"secrets","values":{"token":"second"}})")), refused);
     EXPECT_THAT(stored("SELECT vals FROM _tavro_connector_secrets"), HasSubstr("first"));
+
+    // The site shows its data without any mask.
+    execute("UPDATE _tavro_connectors SET spec=json_set(spec, '$.base_url', 'https://api.crm.localhost')");
+    open(R"({"source":"site","connector":"site"})");
+    EXPECT_THAT(text_or_empty(app(R"({"op":"learn_start"})")), refused);
+    execute("UPDATE _tavro_builder SET state=json_set(state, '$.phase', 'learn') WHERE connector='site'");
+    EXPECT_THAT(text_or_empty(act({{"op", "site_calls"}})), refused);
 }
 
 TEST_F(Builder, TheSecretsGoToTheConnectionThatTheSessionReadsWith) {

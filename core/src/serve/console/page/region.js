@@ -1,3 +1,4 @@
+import { clickMade } from "@tavro/ui/aim.js";
 import { Answers } from "@tavro/ui/answers.js";
 import { el, fill } from "@tavro/ui/dom.js";
 
@@ -24,7 +25,8 @@ export class Region {
     async draw(content) {
         if (!this.element.hasChildNodes()) fill(this.element, el("p", { class: "muted", text: "Loading…" }));
         this.#drawings.drop();
-        await this.#drawings.newest(childrenOf(content), (children) => {
+        const drawn = childrenOf(content).finally(clickMade);
+        await this.#drawings.newest(drawn, (children) => {
             this.#show(el("div", {}, children));
         });
     }

@@ -100,6 +100,23 @@ TEST(Connection, AnExistsWithAnOrLooksAtEveryRow) {
               1 + 3);
 }
 
+// Every deal has a town, so the join adds no row without one.
+TEST(Connection, AConditionComesAfterTheRowsThatAJoinAdds) {
+    auto db = Connection::writer(":memory:");
+    db.batch(R"(
+        CREATE TABLE towns(id INTEGER PRIMARY KEY, name TEXT);
+        CREATE TABLE notes(id INTEGER PRIMARY KEY, town INTEGER, deal INTEGER);
+        CREATE TABLE deals(id INTEGER PRIMARY KEY);
+        CREATE INDEX notes_town ON notes(town);
+        CREATE INDEX notes_deal ON notes(deal);
+        INSERT INTO towns VALUES(1,'Bonn'); INSERT INTO notes VALUES(1,1,1); INSERT INTO deals VALUES(1),(2);
+    )");
+    for (const std::string join : {"RIGHT", "FULL"})
+        EXPECT_EQ(db.count("SELECT count(*) FROM towns t JOIN notes n ON n.town = 1 OR n.deal = 1 " + join +
+                           " JOIN deals d ON d.id > 0 WHERE t.name IS NULL"),
+                  0);
+}
+
 TEST(Sql, QuotesNamesAndTexts) {
     EXPECT_EQ(sql::ident("a\"b"), "\"a\"\"b\"");
     EXPECT_EQ(sql::literal("it's"), "'it''s'");

@@ -57,16 +57,11 @@ class Passage {
     }
 
     net::Response answer() {
+        auto answer = answer_with_body();
         // A large value takes a while to free, so it goes here and not with the passage, on the event loop.
-        std::optional<Json> json;
-        auto answer = read_body(json);
-        if (!answer) answer = admit();
-        if (answer) return std::move(*answer);
-        const auto handle = [&](const auto& handler) { answer = answer_of(handler).response; };
-        auto failure = failure_of([&] { std::visit(handle, route_.handle); });
-        record_outcome(route_.guard, visitor_, join(path_, "/"), !failure && answer->status < 400);
-        if (failure) return std::move(*failure);
-        return marked(std::move(*answer));
+        body_ = JsonView();
+        json_.reset();
+        return answer;
     }
 
     net::Response answer_without_body(const std::string& reason) {
@@ -77,6 +72,17 @@ class Passage {
     }
 
   private:
+    net::Response answer_with_body() {
+        auto answer = read_body();
+        if (!answer) answer = admit();
+        if (answer) return std::move(*answer);
+        const auto handle = [&](const auto& handler) { answer = answer_of(handler).response; };
+        auto failure = failure_of([&] { std::visit(handle, route_.handle); });
+        record_outcome(route_.guard, visitor_, join(path_, "/"), !failure && answer->status < 400);
+        if (failure) return std::move(*failure);
+        return marked(std::move(*answer));
+    }
+
     // A proxy may answer in the server's place, so the pages believe a success only with this header.
     static net::Response marked(net::Response answer) {
         if (answer.later) {
@@ -88,14 +94,14 @@ class Passage {
         return answer;
     }
 
-    Refusal read_body(std::optional<Json>& json) {
+    Refusal read_body() {
         if (route_.options.body == Body::websocket) return net::websocket_refusal(request_);
         if (route_.options.body != Body::json) return std::nullopt;
         if (!is_json_type(request_.headers.find("content-type").value_or("")))
             return net::plain_text(415, "Expected request with `Content-Type: application/json`");
-        json = parse_json(request_.body);
-        if (!json) return net::plain_text(400, "Failed to parse the request body as JSON");
-        body_ = *json;
+        json_ = parse_json(request_.body);
+        if (!json_) return net::plain_text(400, "Failed to parse the request body as JSON");
+        body_ = *json_;
         return std::nullopt;
     }
 
@@ -166,6 +172,7 @@ class Passage {
     const Route& route_;
     const std::vector<std::string> path_;
     const net::Request& request_;
+    std::optional<Json> json_;
     JsonView body_;
     Visitor visitor_;
     bool admitted_ = false;

@@ -487,6 +487,7 @@ INSERT OR IGNORE INTO filled SELECT connector, version, json_extract(stream,'$.n
 FROM (SELECT v.name AS connector, v.version, v.saved_at, iif(s.type='object', s.value, '{}') AS stream
       FROM _tavro_connector_versions v, json_each(iif(json_valid(v.spec), v.spec, '{}'), '$.streams') s)
 CROSS JOIN _tavro_tables t ON t.name=json_extract(stream,'$.target_table') AND t.kind='table';
+CREATE INDEX temp.filled_by_name ON filled(name, saved, version);
 UPDATE _tavro_connector_runs AS r SET table_name=(SELECT name FROM filled f
     WHERE f.connector=r.connector AND f.version=r.version AND f.stream=r.stream AND r.started>=f.made);
 WITH other_keys(name, saved) AS (SELECT name, max(saved) FROM filled f WHERE keys IS NOT

@@ -371,9 +371,11 @@ TEST_F(WritebackSender, AChangeThatJoinsATryOfUnknownOutcomeGoesOutUnderItsOwnKe
     tick();
     tick();
 
-    EXPECT_THAT(changes_sent(), testing::ElementsAre(R"(key 0: {"name":"Cy","size":1})", R"(key 1: {"name":"Ann"})",
-                                                     R"(key 0: {"name":"Cy","size":1})", R"(key 2: {"name":"Anna"})",
-                                                     R"(key 3: {"open":true,"size":null})"));
+    // Which of two records comes first depends on the second in which each was queued.
+    EXPECT_THAT(changes_sent(),
+                testing::UnorderedElementsAre(R"(key 0: {"name":"Cy","size":1})", R"(key 1: {"name":"Ann"})",
+                                              R"(key 0: {"name":"Cy","size":1})", R"(key 2: {"name":"Anna"})",
+                                              R"(key 3: {"open":true,"size":null})"));
     EXPECT_EQ(rows("SELECT name, size, open, _sync_state FROM items WHERE id<>'b' ORDER BY id"),
               "Anna,1,1,synced Cy,null,1,synced");
     EXPECT_EQ(rows("SELECT payload -> '$.changes' FROM _tavro_outbox WHERE id>2 ORDER BY id"),

@@ -30,6 +30,7 @@ class JournalFolding {
     const std::filesystem::path journal_;
     std::atomic<bool> asked_ = false;
     std::chrono::steady_clock::time_point next_ = {};
+    std::chrono::milliseconds failed_{0};
 };
 
 }  // namespace tavro

@@ -76,9 +76,16 @@ struct RowsAhead {
     std::unique_ptr<UnreadTable> written = nullptr;
 };
 
+template <typename Body>
+auto refusing_persisted(Body&& body) try {
+    return body();
+} catch (const db::Error& error) {
+    throw Error(fmt::format("persisted view refused: {}", error.message()));
+}
+
 RowsAhead read_ahead(const Caller& caller, db::Connection& reader, const std::string& select,
                      std::chrono::seconds limit) {
-    try {
+    return refusing_persisted([&] {
         return db::within_limits(
             reader, limit,
             [&]() -> RowsAhead {
@@ -87,46 +94,27 @@ RowsAhead read_ahead(const Caller& caller, db::Connection& reader, const std::st
                 return {start, select, RowBuffer(caller.store, rows)};
             },
             caller.cancel);
-    } catch (const db::Error& error) {
-        throw Error(fmt::format("persisted view refused: {}", error.message()));
-    }
+    });
 }
 
 // Its columns have the types of the SELECT.
 void create_stored_table(db::Connection& writer, const std::string& table, const std::string& select) {
-    try {
-        writer.run(fmt::format("CREATE TABLE {} AS {} LIMIT 0", sql::ident(table), select_from("*", select)));
-    } catch (const db::Error& error) {
-        throw Error(fmt::format("persisted view refused: {}", error.message()));
-    }
+    refusing_persisted(
+        [&] { writer.run(fmt::format("CREATE TABLE {} AS {} LIMIT 0", sql::ident(table), select_from("*", select))); });
 }
 
-// The SELECT may read an earlier view of the same name, which will be gone by the time that the rows take their place.
-// So it is compiled without that view.
-void create_table_ahead(db::Connection& writer, const std::string& view, const std::string& table,
-                        const std::string& select) {
-    const auto earlier = writer.find<std::string>("SELECT sql FROM sqlite_master WHERE type='view' AND name=?", view);
-    if (earlier) writer.run("DROP VIEW " + sql::ident(view));
-    create_stored_table(writer, table, select);
-    if (earlier) writer.run(*earlier);
-}
-
-void write_ahead(const Caller& caller, const std::string& view, RowsAhead& ahead) {
+void write_ahead(const Caller& caller, RowsAhead& ahead) {
     ahead.written = std::make_unique<UnreadTable>(caller.store, [&](db::Connection& writer, const std::string& table) {
-        create_table_ahead(writer, view, table, ahead.select);
+        create_stored_table(writer, table, ahead.select);
     });
-    try {
-        ahead.written->fill(ahead.rows, caller.cancel);
-    } catch (const db::LimitError& error) {
-        throw Error(fmt::format("persisted view refused: {}", error.message()));
-    }
+    refusing_persisted([&] { ahead.written->fill(ahead.rows, caller.cancel); });
 }
 
 // Reads the rows of a view, and runs the body with them as a write by the person. When what it reads was redefined
 // meanwhile, a name may mean something else, and it begins again.
 template <typename Body>
-auto write_with_rows_ahead(const Caller& caller, const std::string& view, const std::string& select,
-                           const std::vector<std::string>& optional, std::chrono::seconds limit, Body&& body) {
+auto write_with_rows_ahead(const Caller& caller, const std::string& select, const std::vector<std::string>& optional,
+                           std::chrono::seconds limit, Body&& body) {
     constexpr int kTries = 5;
     using Result = std::optional<std::invoke_result_t<Body, db::Connection&, RowsAhead&>>;
     for (int tries = 0; tries < kTries; ++tries) {
@@ -139,7 +127,7 @@ auto write_with_rows_ahead(const Caller& caller, const std::string& view, const 
             definitions = definitions_read(*reader, readable);
             return read_ahead(caller, *reader, readable, limit);
         }();
-        if (ahead.rows.is_large()) write_ahead(caller, view, ahead);
+        if (ahead.rows.is_large()) write_ahead(caller, ahead);
         const Result result = with_writer(caller.store, caller.person.email, [&](db::Connection& writer) -> Result {
             const auto readable = without_purged_sources(writer, select, optional);
             if (readable != ahead.select || definitions_read(writer, readable) != definitions) return std::nullopt;
@@ -152,18 +140,24 @@ auto write_with_rows_ahead(const Caller& caller, const std::string& view, const 
         "computed. Try again");
 }
 
+// The earlier view and its rows are gone by now. A SELECT that reads them fails, as it would at every refresh.
+void store_rows(db::Connection& writer, const std::string& table, RowsAhead& ahead) {
+    if (ahead.written) {
+        refusing_persisted([&] { writer.prepare(ahead.select); });
+        ahead.written->take_place(writer, table);
+    } else {
+        create_stored_table(writer, table, ahead.select);
+        ahead.rows.write_into(writer, table);
+    }
+}
+
 // The sources are recorded together with the rows, because the views in between may change afterwards.
 Computed materialize_view(db::Connection& writer, const Caller& caller, const std::string& name,
                           const std::string& select, const std::vector<std::string>& optional, RowsAhead& ahead) {
     const auto table = stored_table_name(name);
     record_dependencies(writer, {"matview", name}, ahead.select, optional);
     discard_table(caller.store, writer, table);
-    if (ahead.written) {
-        ahead.written->take_place(writer, table);
-    } else {
-        create_stored_table(writer, table, ahead.select);
-        ahead.rows.write_into(writer, table);
-    }
+    store_rows(writer, table, ahead);
     writer.run(fmt::format("CREATE VIEW {} AS SELECT * FROM {}", sql::ident(name), sql::ident(table)));
 
     const auto rows = ahead.rows.rows();
@@ -254,7 +248,7 @@ Computed refresh_as(const Caller& caller, const std::string& name, std::chrono::
         if (!stored) throw Error(fmt::format("'{}' is not a persisted view", name));
         return std::pair(*stored, optional_sources(*db, name));
     }();
-    return write_with_rows_ahead(caller, name, select, optional, limit, [&](db::Connection& writer, RowsAhead& ahead) {
+    return write_with_rows_ahead(caller, select, optional, limit, [&](db::Connection& writer, RowsAhead& ahead) {
         if (writer.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name) != select)
             throw Error(fmt::format("'{}' was redefined while it was refreshed: its rows are those of then", name));
         writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
@@ -294,7 +288,7 @@ Json view_define(const Caller& caller, ViewRequest view) {
         return save_view(writer, caller, view, select, std::move(columns), ahead);
     };
     Json answer = view.persisted
-                      ? write_with_rows_ahead(caller, view.name, select, view.optional_sources, kComputeLimit,
+                      ? write_with_rows_ahead(caller, select, view.optional_sources, kComputeLimit,
                                               [&](auto& writer, RowsAhead& ahead) { return save(writer, &ahead); })
                       : with_writer(caller.store, caller.person.email,
                                     [&](db::Connection& writer) { return save(writer, nullptr); });

@@ -260,7 +260,9 @@ TEST_F(LargeViews, KeepTheirRowsWhenTheCallerLeaves) {
 }
 
 TEST_F(LargeViews, NeitherReadThemselvesNorForgetTheEarlierView) {
-    EXPECT_THAT(refusal("busy", "SELECT * FROM busy", true), StartsWith("persisted view refused: no such table"));
+    for (const std::string own : {"busy", "_tavro_mv_busy"}) {
+        EXPECT_THAT(refusal("busy", "SELECT * FROM " + own, true), StartsWith("persisted view refused: no such table"));
+    }
     EXPECT_EQ(states(), R"([["old",60000]])");
     // A view that does not compile forbids no other.
     shop.execute("CREATE VIEW broken AS SELECT nothing FROM nowhere");

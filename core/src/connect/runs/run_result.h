@@ -48,6 +48,7 @@ struct RunResult {
     std::optional<ListWatch::Pair> pair_of_same_key = {};
     unsigned readings = 1;      // the script ran again where a list had moved meanwhile
     bool list_changed = false;  // and did in each of them, so that records may be missing
+    bool stands_still = false;  // the code left a backlog, and the next run would read the same of it again
     std::vector<std::string> mapping_never_matched = {};
     std::int64_t elapsed_ms = 0;
     bool cut_short = false;  // by a cancel, the network or a provider that speaks only of this moment
@@ -73,6 +74,8 @@ struct RunResult {
 
 // For a run with `list_changed`.
 std::string list_changed_sentence(const RunResult& result);
+// For a run that `stands_still`.
+std::string backlog_sentence(const RunResult& result);
 // For a run with `same_key`.
 std::string same_key_sentence(const RunResult& result);
 

@@ -89,6 +89,16 @@ std::optional<std::string> watermark_text(const Progress& progress) {
     return progress.watermark->value;
 }
 
+// What a run with this watermark gives the code as `ctx.cursor`.
+std::string beginning_after(const Watermark& watermark) {
+    return cursor_to_ask_from(watermark.value, watermark.overlap);
+}
+
+// A stored cursor, for the comparison with one that a record has.
+Json in_form_of(const Json& cursor, const std::string& stored) {
+    return cursor.is_number() ? parse_json(stored).value_or(stored) : Json(stored);
+}
+
 // Owns a run's place among the running streams, its record and its result. Nothing that can fail stands between the
 // opening of the record and `execute`, which closes it on every way out.
 class Run {
@@ -156,7 +166,25 @@ class Run {
         }
         if (result_.status != RunStatus::ok) return;
         result_.list_changed = lists_.standing() == Standing::skipped;
-        if (result_.list_changed || has_lost_records()) result_.status = RunStatus::partial;
+        result_.stands_still = leaves_next_run_the_same();
+        if (result_.list_changed || result_.stands_still || has_lost_records()) result_.status = RunStatus::partial;
+    }
+
+    // Code that leaves a backlog to the next run must have come further than where that one would begin again: by the
+    // cursor, or by what it keeps of its own.
+    bool leaves_next_run_the_same() {
+        const auto& script = result_.script;
+        const bool keeps_new_state = script.state && script.state != before_.state;
+        return script.more_records && loader_.tally().fetched > 0 && !keeps_new_state && !cursor_moved();
+    }
+
+    // Within one second or day, which thousands of records may share, the next run would begin where this one did.
+    bool cursor_moved() {
+        if (!plan_.stream.incremental.cursor_field) return true;
+        const auto cursor = loader_.greatest_cursor();
+        if (!cursor || !before_.watermark) return cursor.has_value();
+        return cursor_greater(in_form_of(*cursor, beginning_after(watermark_at(*cursor))),
+                              in_form_of(*cursor, beginning_after(*before_.watermark)));
     }
 
     // Code that reads a web service may bring several versions of a record on purpose, and the last one counts. What a
@@ -210,8 +238,8 @@ class Run {
         if (stream.lane == "page" && uses_session(plan_.snapshot.spec()))
             return run_in_page(context_, stream.code, plan_.call_budget);
         auto options = provider_options(context_, &lists_);
-        if (const auto& watermark = before_.watermark)
-            options.cursor = cursor_to_ask_from(watermark->value, watermark->overlap);
+        if (const auto& watermark = before_.watermark) options.cursor = beginning_after(*watermark);
+        options.cursor_moved = [this] { return cursor_moved(); };
         options.state = before_.state;
         options.call_budget = plan_.call_budget - calls_before_;
         options.dry_run = request_.dry_run;
@@ -294,19 +322,21 @@ class Run {
         if (!candidate || (result_.list_changed && !is_ahead(*candidate)))
             return result_.list_changed ? WatermarkMove::kept : WatermarkMove::no_candidate;
         if (tally.to_read_again > 0) return WatermarkMove::written_back;
-        const auto text = bare_text(*candidate);
-        const std::chrono::seconds ahead(context_.clock_ahead);
-        const Watermark watermark{text, overlap_after(text, {began_ + ahead, Clock::now() + ahead})};
+        const auto watermark = watermark_at(*candidate);
         if (!save_progress([&](db::Connection& db) { save_watermark(db, request_.key, watermark); }))
             return WatermarkMove::outdated;
-        result_.watermark_after = text;
+        result_.watermark_after = watermark.value;
         return WatermarkMove::advanced;
     }
 
+    Watermark watermark_at(const Json& cursor) const {
+        const auto text = bare_text(cursor);
+        const std::chrono::seconds ahead(context_.clock_ahead);
+        return {text, overlap_after(text, {began_ + ahead, Clock::now() + ahead})};
+    }
+
     bool is_ahead(const Json& cursor) const {
-        if (!before_.watermark) return true;
-        const auto& text = before_.watermark->value;
-        return cursor_greater(cursor, cursor.is_number() ? parse_json(text).value_or(text) : Json(text));
+        return !before_.watermark || cursor_greater(cursor, in_form_of(cursor, before_.watermark->value));
     }
 
     // A newer version may have made the table anew, and the connection's code may have passed to another account. This

@@ -157,9 +157,7 @@ struct RandomHistories : WritebackSpace, testing::WithParamInterface<int> {
             }
             if (row.view(1) != "done" || !service.acted.contains(row.text(2))) continue;
             const auto& made = service.acted.at(row.text(2));
-            const auto deferred = JsonView(payload).texts("deferred");  // they follow in an entry of their own
             for (const auto& [column, change] : payload["changes"].items()) {
-                if (contains(deferred, column)) continue;
                 const bool taken = is_same_value(change["new"], made[column]);
                 const bool is_named = row.text(4).find(column) != std::string::npos;
                 EXPECT_TRUE(taken || is_named) << column << " is " << made[column] << " after " << what;

@@ -37,9 +37,9 @@ void hasten_outbox_entries(db::Connection& db, std::string_view connector,
 // undone in the copy: nothing would ever send them, and no run touches a row that waits.
 void undo_changes_waiting_in(db::Connection& db, std::string_view schema, std::string_view table);
 
-// For a table that becomes a stream's, or is imported, or that no stream names any more. What still waits under its
-// name was made on the rows of an earlier table: a retry or a cancel of it would write into rows that it knows nothing
-// of. The entries then read "cancelled by <cause>".
+// For a table that becomes a stream's, or is imported, or that no stream names any more. What still waits under its name
+// was made on the rows of an earlier table: a retry or a cancel of it would write into rows that it knows nothing of.
+// The entries then read "cancelled by <cause>".
 void cancel_entries_of_earlier_table(db::Connection& db, std::string_view table, std::string_view cause);
 
 }  // namespace tavro

@@ -193,7 +193,7 @@ std::optional<std::string> remark_on(const SentValues& sent, const std::string& 
         remarks.push_back(fmt::format("the provider has another value than was sent of {}, which the row shows",
                                       join(sent.altered, ", ")));
     if (known && known->waits && !sent.missing.after.empty())
-        remarks.push_back(fmt::format("another change of this record waits, so that of {} was not sent: write it again",
+        remarks.push_back(fmt::format("another change of this record waits, so the later one of {} was not sent: write it again",
                                       join(columns_of(sent.missing.after), ", ")));
     if (known && !known->may_be_newer && !sent.unshown.empty())
         remarks.push_back(fmt::format("the provider had this record already, and did not show whether it has taken {}",

@@ -95,7 +95,7 @@ TEST_F(KnownRecords, TakeAChangeThatJoinedOrNameIt) {
     provider.on("/items/a", Reply::status(503));
     add();
     tick();
-    EXPECT_THAT(entries("error"), HasSubstr("another change of this record waits, so that of size was not sent"));
+    EXPECT_THAT(entries("error"), HasSubstr("another change of this record waits, so the later one of size was not sent"));
 }
 
 }  // namespace

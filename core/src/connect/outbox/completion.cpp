@@ -97,7 +97,10 @@ void complete_known_record(db::Connection& db, const OutboxEntry& entry, const K
     const auto& table = entry.table_name;
     remove_uncreated_row(sql, table, entry.row);
     if (!known.may_be_newer) note_version(sql, table, known.row.key);
-    (known.waits ? update_waiting_row : update_known_row)(sql, table, known, answer, message);
+    if (known.waits)
+        update_waiting_row(sql, table, known, answer, message);
+    else
+        update_known_row(sql, table, known, answer, message);
 }
 
 // These changes alone, made on the version that the provider shows.
@@ -193,8 +196,9 @@ std::optional<std::string> remark_on(const SentValues& sent, const std::string& 
         remarks.push_back(fmt::format("the provider has another value than was sent of {}, which the row shows",
                                       join(sent.altered, ", ")));
     if (known && known->waits && !sent.missing.after.empty())
-        remarks.push_back(fmt::format("another change of this record waits, so the later one of {} was not sent: write it again",
-                                      join(columns_of(sent.missing.after), ", ")));
+        remarks.push_back(
+            fmt::format("another change of this record waits, so the later one of {} was not sent: write it again",
+                        join(columns_of(sent.missing.after), ", ")));
     if (known && !known->may_be_newer && !sent.unshown.empty())
         remarks.push_back(fmt::format("the provider had this record already, and did not show whether it has taken {}",
                                       join(sent.unshown, ", ")));

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "runs/record_mapping.h"
 #include "support/run_space.h"
 
 namespace tavro::test {
@@ -14,21 +15,23 @@ struct Backlogs : RunSpace {
         R"({"mapping":{"at":"at"},"incremental":{"cursor_field":"at"},"max_pages":20})";
     static constexpr int kPage = 10;
 
-    // Each text is the time of so many records.
+    // Each text is the time of so many records, or the number of the change that brought them.
     void serve_times(const std::vector<std::pair<const char*, int>>& times) {
         Json records = Json::array();
         for (const auto& [at, count] : times)
-            for (int i = 0; i < count; ++i) records.push_back({{"id", records.size()}, {"at", at}});
+            for (int i = 0; i < count; ++i) records.push_back({{"id", records.size()}, {"at", value(at)}});
         provider.on("/items", [records](const KeptRequest& request) {
-            const auto first = parse_json(request.parameter("from")).value_or(0).get<int>();
+            const auto first = value(request.parameter("from")).get<int>();
+            const auto since = value(request.parameter("since"));
             Json page = Json::array();
             int number = 0;
             for (const auto& record : records)
-                if (record["at"].text() >= request.parameter("since") && number++ >= first && page.size() < kPage)
+                if (!cursor_greater(since, record["at"]) && number++ >= first && page.size() < kPage)
                     page.push_back(record);
             return Reply::json(page);
         });
     }
+    static Json value(const std::string& text) { return parse_json(text).value_or(text); }
 
     // Reads in ascending order and stops after some pages, as the guide for agents teaches it.
     static std::string code(const std::string& stops) {
@@ -48,7 +51,8 @@ struct Backlogs : RunSpace {
 TEST_F(Backlogs, OfOneMomentAreReadOn) {
     const std::vector<std::pair<const char*, int>> kTimes[] = {
         {{"2024-01-01T10:00:00Z", 70}, {"2024-01-01T10:00:01Z", 70}, {"2024-01-01T10:00:02Z", 9}},
-        {{"2024-01-01", 5}, {"2024-01-02", 130}, {"2024-01-05", 14}}};
+        {{"2024-01-01", 5}, {"2024-01-02", 130}, {"2024-01-05", 14}},
+        {{"8", 5}, {"9", 130}, {"10", 14}}};
     for (const auto& times : kTimes) {
         serve_times(times);
         prepare(code("page > 4 && ctx.cursorMoved"), kIncremental);

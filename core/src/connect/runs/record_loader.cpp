@@ -72,11 +72,6 @@ void RecordLoader::finish() {
     if (failure_) std::rethrow_exception(failure_);
 }
 
-std::optional<Json> RecordLoader::greatest_cursor() {
-    const std::lock_guard lock(mutex_);
-    return tally_.watermark_candidate;
-}
-
 const RunTally& RecordLoader::tally() {
     std::unique_lock lock(mutex_);
     written_.wait(lock, [&] { return !writing_; });

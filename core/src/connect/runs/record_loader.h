@@ -63,8 +63,6 @@ class RecordLoader {
     // Returns once every row is written. Throws what ended the writing.
     void finish();
 
-    // Of all records so far. Does not wait.
-    std::optional<Json> greatest_cursor();
     // Waits for the rows that are still being written, so that the figures are whole.
     const RunTally& tally();
     // Whether a cancel left records that were neither written nor rejected.

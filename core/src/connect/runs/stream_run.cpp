@@ -181,7 +181,7 @@ class Run {
     // Within one second or day, which thousands of records may share, the next run would begin where this one did.
     bool cursor_moved() {
         if (!plan_.stream.incremental.cursor_field) return true;
-        const auto cursor = loader_.greatest_cursor();
+        const auto cursor = lists_.greatest_cursor();
         if (!cursor || !before_.watermark) return cursor.has_value();
         return cursor_greater(in_form_of(*cursor, beginning_after(watermark_at(*cursor))),
                               in_form_of(*cursor, beginning_after(*before_.watermark)));

@@ -12,7 +12,7 @@ using testing::Not;
 // A service with more records than one run reads, many of which changed in the same second or on the same day.
 struct Backlogs : RunSpace {
     static constexpr const char* kIncremental =
-        R"({"mapping":{"at":"at"},"incremental":{"cursor_field":"at"},"max_pages":20})";
+        R"({"mapping":{"at":"at"},"incremental":{"cursor_field":"at"},"max_pages":40})";
     static constexpr int kPage = 10;
 
     // Each text is the time of so many records, or the number of the change that brought them.
@@ -77,6 +77,20 @@ TEST_F(Backlogs, ThatStandStillAreNotOkAndSayWhatToChange) {
     prepare(code("page > 4"), R"({"mapping":{"at":"at"},"incremental":{"cursor_field":"changed"},"max_pages":20})");
     EXPECT_THAT(bare_text(member(run({{"advance", true}}), "backlog")),
                 HasSubstr("no record has a value at 'changed'"));
+}
+
+TEST_F(Backlogs, AreReadAsFarAgainWhenTheListMoved) {
+    serve_times({{"2024-01-01T10:00:00Z", 5}, {"2024-01-01T10:00:01Z", 130}, {"2024-01-01T10:00:02Z", 30}});
+    prepare(code("page > 4 && ctx.cursorMoved"), kIncremental);
+    run({{"advance", true}});
+    Json first = Json::array(), second = Json::array();
+    for (int id = 0; id < kPage; ++id) {
+        first.push_back({{"id", id}, {"at", "2024-01-01T10:00:01Z"}});
+        second.push_back({{"id", id == 5 ? 5 : kPage + id}, {"at", "2024-01-01T10:00:01Z"}});
+    }
+    provider.queue("/items", {Reply::json(first), Reply::json(second)});
+    EXPECT_EQ(members(run({{"advance", true}}), {"status", "readings", "http_calls", "watermark"}),
+              R"(["ok",2,28,"2024-01-01T10:00:02Z"])");
 }
 
 TEST_F(Backlogs, MoveOnByWhatTheCodeKeeps) {

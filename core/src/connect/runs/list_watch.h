@@ -43,11 +43,11 @@ class ListWatch {
     // Ends a reading, and tells whether another one can find more. `missing` is the number of stored rows that a full
     // read did not bring, and `for_good` says that no later run reads these lists from their start again.
     bool end_reading(std::int64_t missing, bool for_good);
-    // That this reading has come to.
-    std::optional<Json> greatest_cursor();
     // The cursor up to which every record was read although later ones were skipped. Absent unless the pages came in
     // the ascending order of their cursors.
     std::optional<Json> surely_read();
+    // That this reading has come to.
+    std::optional<Json> greatest_cursor();
     // The records that had the key of an earlier, different one, where no moved list accounts for it.
     std::size_t same_key();
     // The rows of two such records, as JSON texts. Absent when so much was read that the earlier one is not known.

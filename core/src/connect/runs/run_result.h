@@ -48,13 +48,13 @@ struct RunResult {
     std::optional<ListWatch::Pair> pair_of_same_key = {};
     unsigned readings = 1;      // the script ran again where a list had moved meanwhile
     bool list_changed = false;  // and did in each of them, so that records may be missing
-    bool stands_still = false;  // the code left a backlog, and the next run would read the same of it again
     std::vector<std::string> mapping_never_matched = {};
     std::int64_t elapsed_ms = 0;
     bool cut_short = false;  // by a cancel, the network or a provider that speaks only of this moment
     HostNetStats net = {};   // what the connection sent meanwhile, whoever sent it
 
     // After a real run only.
+    bool stands_still = false;  // the code left a backlog, of which the next run would read the same again
     WatermarkMove watermark = WatermarkMove::no_candidate;
     std::optional<std::string> watermark_after = {};  // where it was advanced
     // The rows that a full read did not bring and that are not marked as deleted yet, because they are nearly all of

@@ -128,6 +128,7 @@ class Run {
         try {
             read_provider();
             if (!request_.dry_run) {
+                judge_backlog();
                 keep_masked_texts(context_);
                 judge_missing_rows();
                 keep_progress();
@@ -166,16 +167,21 @@ class Run {
         }
         if (result_.status != RunStatus::ok) return;
         result_.list_changed = lists_.standing() == Standing::skipped;
-        result_.stands_still = leaves_next_run_the_same();
-        if (result_.list_changed || result_.stands_still || has_lost_records()) result_.status = RunStatus::partial;
+        if (result_.list_changed || has_lost_records()) result_.status = RunStatus::partial;
     }
+
+    // Code that reads a web service may bring several versions of a record on purpose, and the last one counts. What a
+    // remote tool lists are different things.
+    bool has_lost_records() { return result_.untrusted && lists_.same_key() > 0; }
 
     // Code that leaves a backlog to the next run must have come further than where that one would begin again: by the
     // cursor, or by what it keeps of its own.
-    bool leaves_next_run_the_same() {
+    void judge_backlog() {
         const auto& script = result_.script;
+        if (result_.status != RunStatus::ok || !script.more_records || loader_.tally().fetched == 0) return;
         const bool keeps_new_state = script.state && script.state != before_.state;
-        return script.more_records && loader_.tally().fetched > 0 && !keeps_new_state && !cursor_moved();
+        result_.stands_still = !keeps_new_state && !cursor_moved();
+        if (result_.stands_still) result_.status = RunStatus::partial;
     }
 
     // Within one second or day, which thousands of records may share, the next run would begin where this one did.
@@ -186,10 +192,6 @@ class Run {
         return cursor_greater(in_form_of(*cursor, beginning_after(watermark_at(*cursor))),
                               in_form_of(*cursor, beginning_after(*before_.watermark)));
     }
-
-    // Code that reads a web service may bring several versions of a record on purpose, and the last one counts. What a
-    // remote tool lists are different things.
-    bool has_lost_records() { return result_.untrusted && lists_.same_key() > 0; }
 
     void read_once() {
         const auto earlier = std::move(result_.script);

@@ -37,8 +37,8 @@ void save_stream_state(db::Connection& db, const StreamKey& key, std::string_vie
 struct StreamProgress {
     std::optional<Watermark> watermark;
     std::optional<std::string> state;
-    // The last run that read another source, until the present one was read whole, and the last that read another source
-    // or another form of the records. 0 where there is none.
+    // The last run that read another source, until the present one was read whole, and the last that read another
+    // source or another form of the records. 0 where there is none.
     std::int64_t earlier_source = 0, earlier_form = 0;
     std::vector<std::string> absent_fields;  // columns whose field the service no longer gives
     bool is_noted = false;                   // runs have read the same before

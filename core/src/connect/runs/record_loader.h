@@ -87,7 +87,7 @@ class RecordLoader {
 
     const Target target_;
     std::optional<KeptValues> kept_values_;  // only whoever writes uses it
-    std::mutex mutex_;  // guards all below
+    std::mutex mutex_;                       // guards all below
     std::condition_variable written_;
     RunTally tally_;
     std::vector<Json> waiting_;

@@ -249,8 +249,8 @@ Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, const 
         write_as_stream(db, caller, run, [&] {
             settlement.seen = mark_seen(db, run);
             if (deleted.of_earlier_source)
-                settlement.marked_deleted +=
-                    mark_deleted(db, run, "_deleted_at IS NULL AND _sync_state='synced' AND " + is_of_earlier_source(run));
+                settlement.marked_deleted += mark_deleted(
+                    db, run, "_deleted_at IS NULL AND _sync_state='synced' AND " + is_of_earlier_source(run));
             if (!deleted.missing) return;
             set_import_id(db, run, deleted.kept, run.id);
             settlement.marked_deleted += mark_deleted(db, run, missing_rows(run), run.connection, run.id);

@@ -145,8 +145,12 @@ class Run {
     StreamRun open_record() const {
         auto [id, started] = record_run_start(store_, person_.email, request_.key, plan_.stream.target_table,
                                               plan_.snapshot.connector.version, request_.dry_run);
-        return {plan_.stream,           request_.key.connection, id, std::move(started),
-                before_.earlier_source, before_.earlier_form};
+        return {.shape = plan_.stream,
+                .connection = request_.key.connection,
+                .id = id,
+                .time = std::move(started),
+                .earlier_source = before_.earlier_source,
+                .earlier_form = before_.earlier_form};
     }
 
     // Where a list moved while it was read, the script begins again. The rows that it brings once more cost nothing.

@@ -206,7 +206,8 @@ TEST_F(SignIns, APersonConnectsAnAccount) {
     EXPECT_EQ(pkce_challenge(verifier), in_link(link, "code_challenge"));
     EXPECT_EQ(exchange.body, "grant_type=authorization_code&code=the+code&" + redirect + "&code_verifier=" + verifier +
                                  "&client_id=the+id&client_secret=client-secret");
-    EXPECT_EQ(set_secrets(Json::object())["secrets_set"], json(R"(["__refresh_token","client_id","client_secret"])"));
+    EXPECT_EQ(set_secrets(Json::object())["secrets_set"],
+              json(R"(["__refresh_token","__signed_in_as","client_id","client_secret"])"));
 }
 
 // A provider takes the secret of each client in one place, and forgets what came before it with every renewal.

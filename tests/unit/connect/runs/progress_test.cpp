@@ -94,6 +94,8 @@ TEST_F(Progress, AnotherSourceReplacesTheRowsOfTheLastOne) {
         use(code, stream, fmt::format(R"({{"base_url":"{}"}})", provider.url("/sandbox")).c_str());
         EXPECT_EQ(read(), R"(["ok"])");
         EXPECT_EQ(live(), "sandbox,50");
+        // As after a write to the sandbox.
+        execute("UPDATE items SET _import_id=NULL WHERE id IN ('0', '40')");
         use(code, stream, fmt::format(R"({{"base_url":"{}"}})", provider.url("/live")).c_str());
         EXPECT_EQ(read(), R"(["ok"])");
         EXPECT_EQ(live(), "live,5");

@@ -9,8 +9,8 @@ namespace {
 
 std::string digest_of(const Json& parts) { return hex(sha256(json_text(parts))); }
 
-// The secret that proves who somebody is may change while they stay the same. A user of `basic` does not tell it: many
-// services take their key as the password of one name that all callers have.
+// A password or a client's secret is renewed while its account stays the same. With `basic` it still counts: many
+// services take their key as the password of a name that all callers share.
 ConnectorSecrets account_secrets(const ConnectionSnapshot& snapshot) {
     auto secrets = entered_secrets(snapshot.connector, snapshot.secrets);
     const auto kind = sign_in_kind(snapshot.spec());

@@ -201,8 +201,8 @@ std::string same_key_sentence(const RunResult& result) {
 
 std::string absent_fields_sentence(const std::vector<std::string>& columns) {
     return fmt::format(
-        "no record has the field of {} any more, which many rows have a value of. The rows keep it until `mapping` names "
-        "the field as the service does now, or lacks the column",
+        "no record has a field for {} any more, though many rows have a value there. They keep it until `mapping` names "
+        "the field as the service does now, or has the column no longer",
         join(columns, ", "));
 }
 

@@ -182,7 +182,7 @@ TEST_F(Progress, ARenamedFieldKeepsItsValuesUntilTheMappingIsCorrected) {
         for (int i = 0; i < 2; ++i) {
             EXPECT_EQ(read(), R"(["partial"])");
             EXPECT_EQ(rows("SELECT count(size), sum(size) FROM items_active"), "40,780");
-            EXPECT_THAT(problems(), HasSubstr("no record has the field of size any more"));
+            EXPECT_THAT(problems(), HasSubstr("no record has a field for size any more"));
         }
         use(kPages, changed(json(stream), R"({"mapping":{"size":"total"}})").dump().c_str());
         EXPECT_EQ(read(), R"(["ok"])");

@@ -338,6 +338,25 @@ TEST_F(SignIns, TheSecondAccountIsChosenAndNamed) {
     EXPECT_EQ(connections()[1]["connected"], true);
 }
 
+TEST_F(SignIns, OnlyAnotherAccountIsReadFromItsStart) {
+    const Json stream = stream_spec("items", R"({"mapping":{"at":"at"},"incremental":{"cursor_field":"at"},
+        "code":"function run(ctx) { ctx.emit(ctx.http.get('/items', {since: ctx.cursor}).json); }"})");
+    define(json_text(changed(
+        json(oauth2("authorization_code")),
+        json_text({{"auth_check", {{"path", "/me"}, {"account_path", "mail"}}}, {"streams", Json::array({stream})}}))));
+    set_secrets(client);
+    provider.on("/items", Reply::json(json(R"([{"id":1,"at":"2024-01-01"}])")));
+    const std::pair<const char*, bool> sign_ins[] = {{"ana", true}, {"ana", false}, {"bea", true}};
+    for (const auto& [account, reads_all] : sign_ins) {
+        provider.on("/me", Reply::json({{"mail", account}}));
+        EXPECT_THAT(callback(start_sign_in()).body, HasSubstr(fmt::format("connected as {}", account)));
+        tool("connector_run", R"({"stream":"items"})");
+        provider.forget_requests();
+        EXPECT_EQ(tool("connector_run", R"({"stream":"items","dry_run":false,"advance":true})")["status"], "ok");
+        EXPECT_EQ(provider.requests("/items").at(0).parameter("since").empty(), reads_all) << account;
+    }
+}
+
 TEST_F(SignIns, OneRenewalServesAllWhoWait) {
     lifetime = 20;
     define_oauth2("client_credentials");

@@ -262,32 +262,59 @@ std::vector<std::string> column_names(const std::vector<std::string_view>& heade
     return names;
 }
 
-// Takes the header and what stands around the table out of the rows.
-void keep_table(CsvFile& csv, const std::vector<std::size_t>& first_lines, bool keeps_totals) {
-    auto table = find_table(csv);
-    if (keeps_totals) table.last = csv.row_count();
+std::vector<std::string> numbered_columns(std::size_t count) {
+    std::vector<std::string> names;
+    while (names.size() < count) names.push_back(fmt::format("column_{}", names.size() + 1));
+    return names;
+}
+
+// The header that the caller's names or line number tell. `first_lines` are the numbers of the first records' lines.
+std::optional<Header> told_header(const CsvFile& csv, const std::vector<std::size_t>& first_lines,
+                                  const CsvFormat& format) {
+    const auto holds_names = [&](std::size_t record) {
+        const auto names = column_names(csv.row(record));
+        return std::ranges::all_of(format.names, [&](const auto& name) { return contains(names, name); });
+    };
+    Header told;
+    if (format.header_line.value_or(0) > 0) {
+        const auto line = std::ranges::find(first_lines, *format.header_line);
+        if (line != first_lines.end()) told = static_cast<std::size_t>(line - first_lines.begin());
+    }
+    if (!format.names.empty()) {
+        if (told && holds_names(*told)) return told;
+        for (std::size_t record = 0; record < first_lines.size(); ++record)
+            if (holds_names(record)) return record;
+        const auto numbered = numbered_columns(csv.width(0));
+        if (std::ranges::all_of(format.names, [&](const auto& name) { return contains(numbered, name); }))
+            return Header();
+    }
+    if (!format.header_line) return std::nullopt;
+    if (*format.header_line == 0 || told) return told;
+    throw Error(fmt::format(
+        "header_line={}: no names begin on that line. The first lines that hold something: {}", *format.header_line,
+        fmt::join(std::span(first_lines).first(std::min<std::size_t>(first_lines.size(), 10)), ", ")));
+}
+
+// Takes the header and what stands above the rows out of them.
+void keep_table(CsvFile& csv, const std::vector<std::size_t>& first_lines, const CsvFormat& format) {
+    const auto table = find_table(csv, told_header(csv, first_lines, format));
     const auto line = [&](std::size_t record) {
         const auto known = std::min(record, first_lines.size() - 1);
-        return first_lines[known] + record - known;
+        return CsvFile::Line{first_lines[known] + record - known,
+                             fmt::format("{}", fmt::join(csv.row(record), std::string(1, csv.delimiter)))};
     };
-    const auto outer_line = [&](std::size_t record) {
-        return CsvFile::OuterLine{line(record),
-                                  fmt::format("{}", fmt::join(csv.row(record), std::string(1, csv.delimiter)))};
+    for (std::size_t i = 0; i < table.first; ++i)
+        if (i != table.header) csv.above.push_back(line(i));
+    const auto reading = [&](const TableStart& start) {
+        return CsvFile::HeaderReading{start.header ? line(*start.header) : CsvFile::Line{},
+                                      start.first < csv.row_count() ? line(start.first) : CsvFile::Line{}};
     };
-    for (std::size_t i = 0; i < table.header.value_or(table.first); ++i) csv.above.push_back(outer_line(i));
-    csv.has_header = table.header.has_value();
-    csv.first_line = table.header ? line(*table.header) + 1 : line(table.first);
-    for (auto i = table.last; i < csv.row_count(); ++i)
-        csv.below.push_back({csv.first_line + i - table.first, outer_line(i).text});
+    if (table.other) csv.header_readings = {reading(table), reading(find_table(csv, table.other))};
+    csv.header_line = table.header ? line(*table.header).number : 0;
+    csv.first_line = table.header ? csv.header_line + table.first - *table.header : line(table.first).number;
+    csv.header = table.header ? column_names(csv.row(*table.header)) : numbered_columns(table.columns);
 
-    if (table.header) {
-        csv.header = column_names(csv.row(*table.header));
-    } else {
-        for (std::size_t column = 1; column <= table.columns; ++column)
-            csv.header.push_back(fmt::format("column_{}", column));
-    }
     if (table.first > 0) csv.first_cell = csv.row_ends[table.first - 1];
-    csv.row_ends.resize(table.last);
     csv.row_ends.erase(csv.row_ends.begin(), csv.row_ends.begin() + static_cast<std::ptrdiff_t>(table.first));
     std::erase_if(csv.unclear_rows, [&](std::size_t row) { return row < table.first; });
     for (auto& row : csv.unclear_rows) row -= table.first;
@@ -350,7 +377,7 @@ CsvFile read_csv_file(std::string bytes, const CsvFormat& format) {
     csv.cell_ends.reserve(static_cast<std::size_t>(delimiters + line_ends + 1));
     csv.row_ends.reserve(static_cast<std::size_t>(line_ends + 1));
 
-    constexpr std::size_t kKnownLines = 100;
+    constexpr std::size_t kKnownLines = 1000;
     std::vector<std::size_t> first_lines;
     RecordReader records(csv.text, start, csv.delimiter);
     while (true) {
@@ -367,7 +394,7 @@ CsvFile read_csv_file(std::string bytes, const CsvFormat& format) {
         csv.row_ends.push_back(static_cast<std::uint32_t>(csv.cell_ends.size()));
     }
     if (csv.row_ends.empty()) throw Error("the file has no line");
-    keep_table(csv, first_lines, format.keeps_totals);
+    keep_table(csv, first_lines, format);
     return csv;
 }
 

@@ -71,6 +71,7 @@ struct Import {
         // Another file of the recipe may be loaded in between, and show the other order.
         if (date_order == DateOrder::month_first) content["date_order"] = text_of(date_order);
         if (!settings.encoding.empty()) content["encoding"] = settings.encoding;
+        if (csv.header_line != 1) content["header_line"] = csv.header_line;
         return hex(sha256(json_text(content)));
     }
 };
@@ -116,6 +117,20 @@ void check_column_settings(const Import& import) {
     if (!faults.empty()) throw Error(join(faults, ". "));
 }
 
+// The names that `columns` gives, or else those of the recipe's earlier files, tell where the header stands.
+CsvFile read_table(std::string bytes, const ImportSettings& settings) {
+    CsvFormat format{.delimiter = settings.delimiter,
+                     .encoding = settings.encoding,
+                     .earlier_encoding = settings.earlier.encoding,
+                     .header_line = settings.header_line,
+                     .names = settings.earlier.names};
+    if (!settings.columns.empty()) format.names.clear();
+    for (const auto& [name, column] : settings.columns.items()) format.names.push_back(name);
+    auto csv = read_csv_file(std::move(bytes), format);
+    if (!csv.header_readings.empty()) throw Error(header_question(csv));
+    return csv;
+}
+
 Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& request) {
     Import import{request};
     Json saved = Json::object();
@@ -130,9 +145,7 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
     import.settings.earlier = std::move(earlier);
 
     import.file = load_stored_file(db, sight, request.file);
-    import.csv = read_csv_file(std::move(import.file.bytes), {.delimiter = import.settings.delimiter,
-                                                              .encoding = import.settings.encoding,
-                                                              .earlier_encoding = import.settings.earlier.encoding});
+    import.csv = read_table(std::move(import.file.bytes), import.settings);
     import.fields = visible_columns(db, sight, import.settings.table);
     import.matches = match_columns(import.csv.header, import.settings, import.fields);
     check_column_settings(import);

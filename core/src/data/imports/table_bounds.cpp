@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <map>
 #include <vector>
 
@@ -16,15 +17,24 @@ namespace {
 constexpr std::size_t kJudgedRecords = 100;
 constexpr std::size_t kJudgedCells = 100;
 
-enum class Kind { blank, text, number, date };
+enum Kind : std::size_t { blank, text, number, date };
+
+// "2024-01" and "01.2024", which some columns are named.
+bool is_month(std::string_view cell) {
+    const bool year_first = cell.size() == 7 && (cell[4] == '-' || cell[4] == '/');
+    if (!year_first && (cell.size() != 7 || (cell[2] != '.' && cell[2] != '/' && cell[2] != '-'))) return false;
+    const auto year = parse_integer(cell.substr(year_first ? 0 : 3, 4));
+    const auto month = parse_integer(cell.substr(year_first ? 5 : 0, 2));
+    return year && *year >= 1900 && *year < 2100 && month && *month >= 1 && *month <= 12;
+}
 
 Kind kind_of(std::string_view cell) {
-    static constexpr std::array<std::string_view, 5> kNoValue = {"", "null", "none", "nan", "n/a"};
+    static constexpr std::array<std::string_view, 6> kNoValue = {"", "null", "none", "nan", "n/a", "na"};
     cell = trim(cell);
-    if (std::ranges::any_of(kNoValue, [&](auto word) { return ascii_iequals(cell, word); })) return Kind::blank;
-    if (cell.find_first_of("0123456789") == cell.npos) return Kind::text;
-    if (DateSigns().learn(cell)) return Kind::date;
-    return NumberSigns().learn(without_unit(cell).number) ? Kind::number : Kind::text;
+    if (std::ranges::any_of(kNoValue, [&](auto word) { return ascii_iequals(cell, word); })) return blank;
+    if (cell.find_first_of("0123456789") == cell.npos) return text;
+    if (is_month(cell) || DateSigns().learn(cell)) return date;
+    return NumberSigns().learn(without_unit(cell).number) ? number : text;
 }
 
 struct Record {
@@ -32,9 +42,6 @@ struct Record {
     std::size_t width = 0;         // how many cells it has
     std::size_t extent = 0;        // the same without the empty ones at its end
     std::size_t filled = 0;
-
-    Kind kind(std::size_t column) const { return column < kinds.size() ? kinds[column] : Kind::blank; }
-    bool has(Kind kind) const { return std::ranges::find(kinds, kind) != kinds.end(); }
 };
 
 Record judged(const CsvFile& records, std::size_t index) {
@@ -49,54 +56,72 @@ Record judged(const CsvFile& records, std::size_t index) {
     return record;
 }
 
-bool is_year(std::string_view cell) {
-    const auto number = parse_integer(trim(cell));
-    return number && *number >= 1900 && *number < 2100;
-}
+// How many cells of a column are of each kind.
+struct Column {
+    std::array<std::size_t, 4> cells = {};
 
-// Whether the numbers of a record can name the columns below them: years above other numbers, or whole numbers with the
-// same step from each to the next, such as hours, sizes or days.
-bool numbers_name_columns(const CsvFile& records, std::size_t index, const Record& record) {
-    std::vector<std::int64_t> numbers;
-    bool years = true;
-    for (std::size_t column = 0; column < record.kinds.size(); ++column) {
-        if (record.kinds[column] != Kind::number) continue;
-        const auto name = records.cell(index, column);
-        const auto below = index + 1 < records.row_count() ? records.cell(index + 1, column) : std::string_view();
-        const auto number = parse_integer(trim(name));
-        if (!number || kind_of(below) == Kind::text) return false;
-        years &= is_year(name) && kind_of(below) == Kind::number && !is_year(below);
-        numbers.push_back(*number);
+    bool is_empty() const { return cells[text] + cells[number] + cells[date] == 0; }
+    // A column whose cells are mostly texts takes everything.
+    bool takes(Kind kind) const {
+        if (kind == blank || cells[text] >= cells[number] + cells[date]) return true;
+        return kind != text && cells[kind] > 0;
     }
-    if (years || numbers.size() < 2) return years;
-    const auto step = numbers[1] - numbers[0];
-    for (std::size_t i = 1; i < numbers.size(); ++i)
-        if (numbers[i] - numbers[i - 1] != step) return false;
-    return step == 1 || step == -1 || (step != 0 && numbers.size() > 2);
-}
+};
 
-// Goes through the first records for the one that names the columns.
-class HeaderSearch {
+struct Span {
+    double least = INFINITY, greatest = -INFINITY;
+
+    void add(double value) { least = std::min(least, value), greatest = std::max(greatest, value); }
+    double size() const { return greatest - least; }
+};
+
+bool is_year(double number) { return number >= 1900 && number < 2100 && std::trunc(number) == number; }
+
+// The first records of a file, among which the header stands.
+class Beginning {
   public:
-    explicit HeaderSearch(const CsvFile& records) : file_(records) {
-        for (std::size_t i = 0; i < std::min(kJudgedRecords, records.row_count()); ++i)
-            records_.push_back(judged(records, i));
+    explicit Beginning(const CsvFile& file) : file_(file) {
+        for (std::size_t i = 0; i < std::min(kJudgedRecords, file.row_count()); ++i)
+            records_.push_back(judged(file, i));
+        extent_ = usual(&Record::extent, 0);
     }
 
-    const std::vector<Record>& records() const { return records_; }
-
-    std::optional<std::size_t> header() const {
-        std::optional<std::size_t> best;
-        if (can_name(0)) best = 0;
-        for (std::size_t i = 1; i + 1 < records_.size(); ++i)
-            if (can_name(i) && names_values(i) && is_wider(i, best) && !follows_rows(i, best)) best = i;
-        // A title above a table of texts.
-        if (best && is_title(*best)) {
-            while (++*best < records_.size() && is_title(*best)) continue;
-            if (*best == records_.size() || !can_name(*best)) return std::nullopt;
+    TableStart find() const {
+        for (std::size_t i = 0; i < records_.size(); ++i) {
+            if (!is_as_wide(i)) continue;
+            const auto meaning = meaning_of(i);
+            if (meaning == Meaning::neither) continue;
+            if (meaning == Meaning::names) {
+                auto table = below(i);
+                const auto columns = columns_below(i);
+                for (std::size_t above = 0; above < i && !table.other; ++above)
+                    if (fits(above, columns)) table.other = narrower_header(i);
+                return table;
+            }
+            const auto narrower = narrower_header(i);
+            if (narrower && !is_too_narrow(*narrower)) return below(narrower);
+            auto table = below({});
+            if (meaning == Meaning::either && !narrower) table.other = i;
+            return table;
         }
-        return best && !is_too_narrow(*best) ? best : std::nullopt;
+        return below({});
     }
+
+    // The table with this header.
+    TableStart below(const Header& header) const {
+        if (!header) {
+            const auto columns = columns_below(0);
+            std::size_t first = 0;
+            while (first + 1 < records_.size() && !is_as_wide(first) && !fits(first, columns)) ++first;
+            return {.header = {}, .first = first, .columns = usual(&Record::width, first)};
+        }
+        auto first = *header + 1;
+        while (first + 1 < records_.size() && is_line_of_units(first)) ++first;
+        return {.header = header, .first = first, .columns = file_.width(*header)};
+    }
+
+  private:
+    enum class Meaning { names, row, either, neither };
 
     // How many cells most records have from this one on; of equally frequent numbers the greater one.
     std::size_t usual(std::size_t Record::*size, std::size_t from) const {
@@ -108,96 +133,109 @@ class HeaderSearch {
         return most.first;
     }
 
-    // One cell alone where the records below have more of them.
-    bool is_title(std::size_t index) const {
-        return records_[index].filled == 1 && records_[index].extent < usual(&Record::extent, index + 1);
+    std::vector<Column> columns_below(std::size_t index) const {
+        std::vector<Column> columns(kJudgedCells);
+        for (auto i = index + 1; i < records_.size(); ++i)
+            for (std::size_t column = 0; column < records_[i].kinds.size(); ++column)
+                ++columns[column].cells[records_[i].kinds[column]];
+        return columns;
     }
 
-  private:
-    bool can_name(std::size_t index) const {
-        const auto& record = records_[index];
-        return record.has(Kind::text) && !record.has(Kind::date) &&
-               (!record.has(Kind::number) || numbers_name_columns(file_, index, record));
-    }
-
-    bool names_values(std::size_t index) const {
-        const auto &names = records_[index], &next = records_[index + 1];
-        for (std::size_t column = 0; column < names.kinds.size(); ++column)
-            if (names.kinds[column] == Kind::text && next.kind(column) > Kind::text) return true;
-        return false;
-    }
-
-    bool is_wider(std::size_t index, std::optional<std::size_t> best) const {
-        return !best || records_[index].extent > records_[*best].extent;
-    }
-
-    // Whether records above are rows: of the best header so far or, without one, of the table that would begin here.
-    // Banks write balances with their dates above the header, in lines that fit neither.
-    bool follows_rows(std::size_t index, std::optional<std::size_t> best) const {
-        return std::any_of(records_.begin(), records_.begin() + static_cast<std::ptrdiff_t>(index), [&](auto& above) {
-            const bool fits = best ? above.extent <= records_[*best].extent : above.extent * 2 > records_[index].extent;
-            return above.has(Kind::date) && above.has(Kind::number) && fits;
-        });
-    }
+    // A cell alone is a title, unless the table has one column.
+    bool has_cells(std::size_t index) const { return records_[index].filled > 1 || extent_ == 1; }
+    bool is_as_wide(std::size_t index) const { return records_[index].extent >= extent_ && has_cells(index); }
 
     bool is_too_narrow(std::size_t index) const {
-        const auto below = records_.begin() + static_cast<std::ptrdiff_t>(index) + 1;
-        const auto wider = std::count_if(below, records_.end(),
-                                         [&](const Record& record) { return record.extent > records_[index].width; });
-        return wider * 2 > records_.end() - below;
+        const auto rows = records_.begin() + static_cast<std::ptrdiff_t>(index) + 1;
+        const auto wider = std::count_if(
+            rows, records_.end(), [&](const Record& record) { return record.extent > records_[index].width; });
+        return wider * 2 > records_.end() - rows;
+    }
+
+    bool fits(std::size_t index, const std::vector<Column>& columns) const {
+        const auto& kinds = records_[index].kinds;
+        for (std::size_t column = 0; column < kinds.size(); ++column)
+            if (!columns[column].takes(kinds[column])) return false;
+        return has_cells(index);
+    }
+
+    // "°C" and "hh:mm" stand below the names, above numbers and times.
+    bool is_line_of_units(std::size_t index) const {
+        const auto columns = columns_below(index);
+        const auto& kinds = records_[index].kinds;
+        for (std::size_t column = 0; column < kinds.size(); ++column)
+            if (kinds[column] != blank && columns[column].takes(kinds[column])) return false;
+        return extent_ > 1;
+    }
+
+    Header narrower_header(std::size_t end) const {
+        for (std::size_t i = 0; i < end; ++i)
+            if (has_cells(i) && meaning_of(i) == Meaning::names) return i;
+        return {};
+    }
+
+    // What a record is to those below it. Names may be numbers and dates, where those below are of another kind or range.
+    Meaning meaning_of(std::size_t index) const {
+        const auto columns = columns_below(index);
+        const auto& kinds = records_[index].kinds;
+        bool can_be_row = true, can_name = true;
+        std::vector<double> numbers;
+        std::vector<std::size_t> above_numbers;
+        for (std::size_t column = 0; column < kinds.size(); ++column) {
+            const auto kind = kinds[column];
+            if (kind == blank || columns[column].is_empty()) continue;
+            const bool is_alike = columns[column].cells[kind] > 0;
+            if (!columns[column].takes(kind) || (kind != text && !is_alike)) can_be_row = false;
+            if (kind == date && is_alike) can_name = false;
+            if (kind != number) continue;
+            numbers.push_back(parse_number(trim(file_.cell(index, column))).value_or(-1));
+            if (is_alike) above_numbers.push_back(column);
+        }
+        can_name &= ascend(numbers);
+        if (!can_name) return can_be_row ? Meaning::row : Meaning::neither;
+        if (!can_be_row || above_numbers.empty() || are_apart(index, above_numbers)) return Meaning::names;
+        return Meaning::either;
+    }
+
+    // Sizes and hours that name columns ascend, and years may descend too.
+    static bool ascend(const std::vector<double>& numbers) {
+        if (std::ranges::any_of(numbers, [](double number) { return number < 0; })) return false;
+        if (std::ranges::adjacent_find(numbers, std::greater_equal()) == numbers.end()) return true;
+        return std::ranges::all_of(numbers, is_year) &&
+               std::ranges::adjacent_find(numbers, std::less_equal()) == numbers.end();
+    }
+
+    // Whether the numbers of a record differ from all below them as names differ from values: years stand above other
+    // numbers, or the gap between both is greater than the differences on either side.
+    bool are_apart(std::size_t index, const std::vector<std::size_t>& columns) const {
+        Span names, values;
+        bool years = true;
+        std::ptrdiff_t other_values = 0;  // how many more values are no years than are some
+        for (const auto column : columns) {
+            const auto name = parse_number(trim(file_.cell(index, column))).value_or(-1);
+            names.add(name);
+            years &= is_year(name);
+            for (auto i = index + 1; i < records_.size(); ++i) {
+                const auto value = read_lone_number(without_unit(trim(file_.cell(i, column))).number);
+                if (!value) continue;
+                values.add(*value);
+                other_values += is_year(*value) ? -1 : 1;
+            }
+        }
+        const auto gap = std::max(names.least - values.greatest, values.least - names.greatest);
+        return years ? other_values > 0 : columns.size() > 1 && gap > std::max(names.size(), values.size());
     }
 
     const CsvFile& file_;
     std::vector<Record> records_ = {};
+    std::size_t extent_ = 0;  // how many cells most records fill
 };
-
-// Totals and remarks below dated rows begin with a word, have no date, fewer cells than any row, and no words where the
-// rows have theirs.
-std::size_t end_of_rows(const CsvFile& file, const std::vector<Record>& records, std::size_t first) {
-    std::size_t most_filled = 0, least_filled = kJudgedCells;
-    for (auto i = first; i < records.size(); ++i) most_filled = std::max(most_filled, records[i].filled);
-    int dated = 0;                             // how many more rows have a date than have none
-    std::array<int, kJudgedCells> words = {};  // by column: how many more cells hold words than dates or numbers
-    for (auto i = first; i < records.size(); ++i) {
-        const auto& record = records[i];
-        if (record.filled * 2 <= most_filled + 1) continue;
-        least_filled = std::min(least_filled, record.filled);
-        dated += record.has(Kind::date) ? 1 : -1;
-        for (std::size_t column = 0; column < record.kinds.size(); ++column)
-            words[column] += record.kinds[column] == Kind::text ? 1 : record.kinds[column] > Kind::text ? -1 : 0;
-    }
-    auto last = file.row_count();
-    if (dated <= 0) return last;
-
-    const auto is_row = [&](const Record& record) {
-        const auto label = std::ranges::find_if(record.kinds, [](Kind kind) { return kind != Kind::blank; });
-        if (record.filled >= least_filled || record.has(Kind::date)) return true;
-        if (label == record.kinds.end() || *label != Kind::text) return true;
-        for (std::size_t column = 0; column < record.kinds.size(); ++column)
-            if (record.kinds[column] == Kind::text && words[column] > 0) return true;
-        return false;
-    };
-    const auto least = std::max(first, last - std::min(last, kJudgedRecords));
-    while (last > least && !is_row(judged(file, last - 1))) --last;
-    return last;
-}
 
 }  // namespace
 
-TableBounds find_table(const CsvFile& records) {
-    const HeaderSearch search(records);
-    TableBounds table{.header = search.header(), .first = 0, .last = 0, .columns = 0};
-    if (table.header) {
-        table.first = *table.header + 1;
-        table.columns = search.records()[*table.header].width;
-    } else {
-        const auto has_values = [](const Record& record) { return record.has(Kind::date) || record.has(Kind::number); };
-        const auto first = std::ranges::find_if(search.records(), has_values);
-        if (first != search.records().end()) table.first = static_cast<std::size_t>(first - search.records().begin());
-        table.columns = search.usual(&Record::width, table.first);
-    }
-    table.last = end_of_rows(records, search.records(), table.first);
-    return table;
+TableStart find_table(const CsvFile& records, const std::optional<Header>& told) {
+    const Beginning beginning(records);
+    return told ? beginning.below(*told) : beginning.find();
 }
 
 }  // namespace tavro

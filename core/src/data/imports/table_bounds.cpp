@@ -1,11 +1,14 @@
 #include "imports/table_bounds.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <map>
 #include <vector>
 
+#include "base/ascii.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "imports/dates.h"
@@ -19,21 +22,16 @@ constexpr std::size_t kJudgedCells = 100;
 
 enum Kind : std::size_t { blank, text, number, date };
 
-// "2024-01" and "01.2024", which some columns are named.
-bool is_month(std::string_view cell) {
-    const bool year_first = cell.size() == 7 && (cell[4] == '-' || cell[4] == '/');
-    if (!year_first && (cell.size() != 7 || (cell[2] != '.' && cell[2] != '/' && cell[2] != '-'))) return false;
-    const auto year = parse_integer(cell.substr(year_first ? 0 : 3, 4));
-    const auto month = parse_integer(cell.substr(year_first ? 5 : 0, 2));
-    return year && *year >= 1900 && *year < 2100 && month && *month >= 1 && *month <= 12;
-}
-
 Kind kind_of(std::string_view cell) {
-    static constexpr std::array<std::string_view, 6> kNoValue = {"", "null", "none", "nan", "n/a", "na"};
+    static constexpr std::array<std::string_view, 5> kNoValue = {"null", "none", "nan", "n/a", "na"};
+    const auto is_sign = [](char c) { return static_cast<unsigned char>(c) < 0x80 && !is_alnum(c); };
     cell = trim(cell);
+    if (std::ranges::all_of(cell, is_sign)) return blank;
     if (std::ranges::any_of(kNoValue, [&](auto word) { return ascii_iequals(cell, word); })) return blank;
     if (cell.find_first_of("0123456789") == cell.npos) return text;
-    if (is_month(cell) || DateSigns().learn(cell)) return date;
+    static const RE2 kMonthOrTime(
+        R"((19|20)\d\d[-/](0[1-9]|1[0-2])|(0[1-9]|1[0-2])[-/.](19|20)\d\d|\d\d?:\d\d(:\d\d)?)");
+    if (RE2::FullMatch(cell, kMonthOrTime) || DateSigns().learn(cell)) return date;
     return NumberSigns().learn(without_unit(cell).number) ? number : text;
 }
 
@@ -83,7 +81,8 @@ class Beginning {
     explicit Beginning(const CsvFile& file) : file_(file) {
         for (std::size_t i = 0; i < std::min(kJudgedRecords, file.row_count()); ++i)
             records_.push_back(judged(file, i));
-        extent_ = usual(&Record::extent, 0);
+        const auto alone = std::ranges::count(records_, 1u, &Record::filled);
+        extent_ = static_cast<std::size_t>(alone) * 2 > records_.size() ? 1 : usual(&Record::extent, 0);
     }
 
     TableStart find() const {
@@ -95,7 +94,8 @@ class Beginning {
                 auto table = below(i);
                 const auto columns = columns_below(i);
                 for (std::size_t above = 0; above < i && !table.other; ++above)
-                    if (fits(above, columns)) table.other = narrower_header(i);
+                    if (fits(above, columns) && records_[above].extent * 2 > extent_) table.other = narrower_header(i);
+                if (!table.other && is_another_header(table.first)) table.other = table.first;
                 return table;
             }
             const auto narrower = narrower_header(i);
@@ -126,7 +126,8 @@ class Beginning {
     // How many cells most records have from this one on; of equally frequent numbers the greater one.
     std::size_t usual(std::size_t Record::*size, std::size_t from) const {
         std::map<std::size_t, std::size_t> counts;
-        for (auto i = from; i < records_.size(); ++i) ++counts[records_[i].*size];
+        for (auto i = from; i < records_.size(); ++i)
+            if (records_[i].filled > 1) ++counts[records_[i].*size];
         std::pair<std::size_t, std::size_t> most;
         for (const auto& count : counts)
             if (count.second >= most.second) most = count;
@@ -141,9 +142,8 @@ class Beginning {
         return columns;
     }
 
-    // A cell alone is a title, unless the table has one column.
-    bool has_cells(std::size_t index) const { return records_[index].filled > 1 || extent_ == 1; }
-    bool is_as_wide(std::size_t index) const { return records_[index].extent >= extent_ && has_cells(index); }
+    bool is_as_wide(std::size_t index) const { return records_[index].extent >= extent_; }
+    bool is_title(std::size_t index) const { return records_[index].filled == 1 && !is_as_wide(index); }
 
     bool is_too_narrow(std::size_t index) const {
         const auto rows = records_.begin() + static_cast<std::ptrdiff_t>(index) + 1;
@@ -156,7 +156,7 @@ class Beginning {
         const auto& kinds = records_[index].kinds;
         for (std::size_t column = 0; column < kinds.size(); ++column)
             if (!columns[column].takes(kinds[column])) return false;
-        return has_cells(index);
+        return !is_title(index);
     }
 
     // "°C" and "hh:mm" stand below the names, above numbers and times.
@@ -168,9 +168,15 @@ class Beginning {
         return extent_ > 1;
     }
 
+    // Whether the first row has words alone, though numbers or dates stand below some: then the names may be a title.
+    bool is_another_header(std::size_t row) const {
+        return row < records_.size() && is_as_wide(row) && std::ranges::max(records_[row].kinds) == text &&
+               !fits(row, columns_below(row));
+    }
+
     Header narrower_header(std::size_t end) const {
         for (std::size_t i = 0; i < end; ++i)
-            if (has_cells(i) && meaning_of(i) == Meaning::names) return i;
+            if (!is_title(i) && meaning_of(i) == Meaning::names) return i;
         return {};
     }
 
@@ -185,13 +191,15 @@ class Beginning {
             const auto kind = kinds[column];
             if (kind == blank || columns[column].is_empty()) continue;
             const bool is_alike = columns[column].cells[kind] > 0;
-            if (!columns[column].takes(kind) || (kind != text && !is_alike)) can_be_row = false;
+            can_be_row &= columns[column].takes(kind);
             if (kind == date && is_alike) can_name = false;
             if (kind != number) continue;
             numbers.push_back(parse_number(trim(file_.cell(index, column))).value_or(-1));
             if (is_alike) above_numbers.push_back(column);
         }
         can_name &= ascend(numbers);
+        if (index > 0 && index + 1 == records_.size())
+            return std::ranges::max(kinds) > text ? Meaning::row : Meaning::names;
         if (!can_name) return can_be_row ? Meaning::row : Meaning::neither;
         if (!can_be_row || above_numbers.empty() || are_apart(index, above_numbers)) return Meaning::names;
         return Meaning::either;
@@ -199,7 +207,8 @@ class Beginning {
 
     // Sizes and hours that name columns ascend, and years may descend too.
     static bool ascend(const std::vector<double>& numbers) {
-        if (std::ranges::any_of(numbers, [](double number) { return number < 0; })) return false;
+        const bool fraction_alone = numbers.size() == 1 && std::trunc(numbers[0]) != numbers[0];
+        if (fraction_alone || std::ranges::any_of(numbers, [](double number) { return number < 0; })) return false;
         if (std::ranges::adjacent_find(numbers, std::greater_equal()) == numbers.end()) return true;
         return std::ranges::all_of(numbers, is_year) &&
                std::ranges::adjacent_find(numbers, std::less_equal()) == numbers.end();

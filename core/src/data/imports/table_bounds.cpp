@@ -58,7 +58,6 @@ Record judged(const CsvFile& records, std::size_t index) {
 struct Column {
     std::array<std::size_t, 4> cells = {};
 
-    bool is_empty() const { return cells[text] + cells[number] + cells[date] == 0; }
     // A column whose cells are mostly texts takes everything.
     bool takes(Kind kind) const {
         if (kind == blank || cells[text] >= cells[number] + cells[date]) return true;
@@ -66,14 +65,26 @@ struct Column {
     }
 };
 
-struct Span {
-    double least = INFINITY, greatest = -INFINITY;
-
-    void add(double value) { least = std::min(least, value), greatest = std::max(greatest, value); }
-    double size() const { return greatest - least; }
-};
-
 bool is_year(double number) { return number >= 1900 && number < 2100 && std::trunc(number) == number; }
+
+// Sizes, hours and years stand in their order above the columns that they name. A fraction does so in a row of them.
+bool can_name_columns(const std::vector<double>& numbers) {
+    const bool whole = std::ranges::all_of(numbers, [](double number) { return std::trunc(number) == number; });
+    const bool ascend = std::ranges::adjacent_find(numbers, std::greater_equal()) == numbers.end();
+    const bool descend = std::ranges::adjacent_find(numbers, std::less_equal()) == numbers.end();
+    const bool negative = std::ranges::any_of(numbers, [](double number) { return number < 0; });
+    return !negative && (whole ? ascend || descend : ascend && numbers.size() > 1);
+}
+
+// Whether numbers differ from all below them as names do from values: they are years and most of the others are none,
+// or the gap between both is greater than the differences on either side.
+bool are_apart(const std::vector<double>& names, const std::vector<double>& values) {
+    if (std::ranges::all_of(names, is_year))
+        return static_cast<std::size_t>(std::ranges::count_if(values, is_year)) * 2 < values.size();
+    const auto [first, last] = std::ranges::minmax(names);
+    const auto [least, greatest] = std::ranges::minmax(values);
+    return names.size() > 1 && std::max(first - greatest, least - last) > std::max(last - first, greatest - least);
+}
 
 // The first records of a file, among which the header stands.
 class Beginning {
@@ -81,57 +92,52 @@ class Beginning {
     explicit Beginning(const CsvFile& file) : file_(file) {
         for (std::size_t i = 0; i < std::min(kJudgedRecords, file.row_count()); ++i)
             records_.push_back(judged(file, i));
-        const auto alone = std::ranges::count(records_, 1u, &Record::filled);
-        extent_ = static_cast<std::size_t>(alone) * 2 > records_.size() ? 1 : usual(&Record::extent, 0);
+        extent_ = usual(&Record::extent);
     }
 
     TableStart find() const {
-        for (std::size_t i = 0; i < records_.size(); ++i) {
-            if (!is_as_wide(i)) continue;
-            const auto meaning = meaning_of(i);
-            if (meaning == Meaning::neither) continue;
-            if (meaning == Meaning::names) {
-                auto table = below(i);
-                const auto columns = columns_below(i);
-                for (std::size_t above = 0; above < i && !table.other; ++above)
-                    if (fits(above, columns) && records_[above].extent * 2 > extent_) table.other = narrower_header(i);
-                if (!table.other && is_another_header(table.first)) table.other = table.first;
-                return table;
-            }
-            const auto narrower = narrower_header(i);
-            if (narrower && !is_too_narrow(*narrower)) return below(narrower);
-            auto table = below({});
-            if (meaning == Meaning::either && !narrower) table.other = i;
+        std::size_t widest = 0;
+        while (widest < records_.size() && (!is_as_wide(widest) || meaning_of(widest) == Meaning::neither)) ++widest;
+        if (widest == records_.size()) return below({});
+
+        const auto narrower = header_before(widest);
+        if (meaning_of(widest) == Meaning::names) {
+            auto table = below(widest);
+            for (std::size_t i = 0; i < widest; ++i)
+                if (is_row_above(i, widest)) table.other = narrower;
+            if (!table.other && is_as_wide(table.first) && words_above_values(table.first) > 0)
+                table.other = table.first;  // so the names may be a title with commas
             return table;
         }
-        return below({});
+        const auto has_more = [&](const Record& record) { return record.extent > records_[*narrower].width; };
+        if (narrower && std::ranges::count_if(records_, has_more) * 2 <= std::ssize(records_)) return below(narrower);
+        auto table = below({});
+        if (!narrower && meaning_of(widest) == Meaning::either) table.other = widest;
+        return table;
     }
 
     // The table with this header.
     TableStart below(const Header& header) const {
-        if (!header) {
-            const auto columns = columns_below(0);
-            std::size_t first = 0;
-            while (first + 1 < records_.size() && !is_as_wide(first) && !fits(first, columns)) ++first;
-            return {.header = {}, .first = first, .columns = usual(&Record::width, first)};
+        if (header) {
+            // "°C" and "hh:mm" may stand below the names, above numbers and times.
+            auto first = *header + 1;
+            while (words_above_values(first) > 0 && words_above_values(first) == records_[first].filled) ++first;
+            return {.header = header, .first = first, .columns = file_.width(*header)};
         }
-        auto first = *header + 1;
-        while (first + 1 < records_.size() && is_line_of_units(first)) ++first;
-        return {.header = header, .first = first, .columns = file_.width(*header)};
+        const auto columns = columns_below(0);
+        std::size_t first = 0;
+        while (first + 1 < records_.size() && !is_as_wide(first) && !fits(first, columns)) ++first;
+        return {.header = {}, .first = first, .columns = usual(&Record::width)};
     }
 
   private:
     enum class Meaning { names, row, either, neither };
 
-    // How many cells most records have from this one on; of equally frequent numbers the greater one.
-    std::size_t usual(std::size_t Record::*size, std::size_t from) const {
-        std::map<std::size_t, std::size_t> counts;
-        for (auto i = from; i < records_.size(); ++i)
-            if (records_[i].filled > 1) ++counts[records_[i].*size];
-        std::pair<std::size_t, std::size_t> most;
-        for (const auto& count : counts)
-            if (count.second >= most.second) most = count;
-        return most.first;
+    // How many cells the records have that hold most of them.
+    std::size_t usual(std::size_t Record::*size) const {
+        std::map<std::size_t, std::size_t> cells;
+        for (const auto& record : records_) cells[record.*size] += record.*size;
+        return std::ranges::max_element(cells, {}, [](const auto& group) { return group.second; })->first;
     }
 
     std::vector<Column> columns_below(std::size_t index) const {
@@ -142,97 +148,61 @@ class Beginning {
         return columns;
     }
 
-    bool is_as_wide(std::size_t index) const { return records_[index].extent >= extent_; }
-    bool is_title(std::size_t index) const { return records_[index].filled == 1 && !is_as_wide(index); }
+    bool is_as_wide(std::size_t index) const { return index < records_.size() && records_[index].extent >= extent_; }
 
-    bool is_too_narrow(std::size_t index) const {
-        const auto rows = records_.begin() + static_cast<std::ptrdiff_t>(index) + 1;
-        const auto wider = std::count_if(
-            rows, records_.end(), [&](const Record& record) { return record.extent > records_[index].width; });
-        return wider * 2 > records_.end() - rows;
-    }
-
+    // Whether the record can be a row of these columns. A word alone is a title, unless there is one column.
     bool fits(std::size_t index, const std::vector<Column>& columns) const {
-        const auto& kinds = records_[index].kinds;
+        const auto& [kinds, width, extent, filled] = records_[index];
         for (std::size_t column = 0; column < kinds.size(); ++column)
             if (!columns[column].takes(kinds[column])) return false;
-        return !is_title(index);
+        return filled > 1 || extent >= extent_ || std::ranges::max(kinds) > text;
     }
 
-    // "°C" and "hh:mm" stand below the names, above numbers and times.
-    bool is_line_of_units(std::size_t index) const {
+    // Such as those of an export to which another with one more column was joined.
+    bool is_row_above(std::size_t index, std::size_t header) const {
+        return records_[index].extent * 2 > extent_ && fits(index, columns_below(header));
+    }
+
+    // How many cells hold words though numbers or dates stand below them; none in a record that has some itself.
+    std::size_t words_above_values(std::size_t index) const {
+        if (index >= records_.size() || std::ranges::max(records_[index].kinds) > text) return 0;
         const auto columns = columns_below(index);
-        const auto& kinds = records_[index].kinds;
-        for (std::size_t column = 0; column < kinds.size(); ++column)
-            if (kinds[column] != blank && columns[column].takes(kinds[column])) return false;
-        return extent_ > 1;
+        std::size_t words = 0;
+        for (std::size_t column = 0; column < records_[index].kinds.size(); ++column)
+            words += !columns[column].takes(records_[index].kinds[column]);
+        return words;
     }
 
-    // Whether the first row has words alone, though numbers or dates stand below some: then the names may be a title.
-    bool is_another_header(std::size_t row) const {
-        return row < records_.size() && is_as_wide(row) && std::ranges::max(records_[row].kinds) == text &&
-               !fits(row, columns_below(row));
-    }
-
-    Header narrower_header(std::size_t end) const {
+    Header header_before(std::size_t end) const {
         for (std::size_t i = 0; i < end; ++i)
-            if (!is_title(i) && meaning_of(i) == Meaning::names) return i;
+            if (records_[i].filled > 1 && meaning_of(i) == Meaning::names) return i;
         return {};
     }
 
-    // What a record is to those below it. Names may be numbers and dates, where those below are of another kind or range.
+    // What a record is to those below it. Its names may be numbers and dates where those below are of another kind or
+    // range.
     Meaning meaning_of(std::size_t index) const {
-        const auto columns = columns_below(index);
         const auto& kinds = records_[index].kinds;
-        bool can_be_row = true, can_name = true;
-        std::vector<double> numbers;
-        std::vector<std::size_t> above_numbers;
-        for (std::size_t column = 0; column < kinds.size(); ++column) {
-            const auto kind = kinds[column];
-            if (kind == blank || columns[column].is_empty()) continue;
-            const bool is_alike = columns[column].cells[kind] > 0;
-            can_be_row &= columns[column].takes(kind);
-            if (kind == date && is_alike) can_name = false;
-            if (kind != number) continue;
-            numbers.push_back(parse_number(trim(file_.cell(index, column))).value_or(-1));
-            if (is_alike) above_numbers.push_back(column);
-        }
-        can_name &= ascend(numbers);
         if (index > 0 && index + 1 == records_.size())
             return std::ranges::max(kinds) > text ? Meaning::row : Meaning::names;
-        if (!can_name) return can_be_row ? Meaning::row : Meaning::neither;
-        if (!can_be_row || above_numbers.empty() || are_apart(index, above_numbers)) return Meaning::names;
-        return Meaning::either;
-    }
-
-    // Sizes and hours that name columns ascend, and years may descend too.
-    static bool ascend(const std::vector<double>& numbers) {
-        const bool fraction_alone = numbers.size() == 1 && std::trunc(numbers[0]) != numbers[0];
-        if (fraction_alone || std::ranges::any_of(numbers, [](double number) { return number < 0; })) return false;
-        if (std::ranges::adjacent_find(numbers, std::greater_equal()) == numbers.end()) return true;
-        return std::ranges::all_of(numbers, is_year) &&
-               std::ranges::adjacent_find(numbers, std::less_equal()) == numbers.end();
-    }
-
-    // Whether the numbers of a record differ from all below them as names differ from values: years stand above other
-    // numbers, or the gap between both is greater than the differences on either side.
-    bool are_apart(std::size_t index, const std::vector<std::size_t>& columns) const {
-        Span names, values;
-        bool years = true;
-        std::ptrdiff_t other_values = 0;  // how many more values are no years than are some
-        for (const auto column : columns) {
-            const auto name = parse_number(trim(file_.cell(index, column))).value_or(-1);
-            names.add(name);
-            years &= is_year(name);
-            for (auto i = index + 1; i < records_.size(); ++i) {
-                const auto value = read_lone_number(without_unit(trim(file_.cell(i, column))).number);
-                if (!value) continue;
-                values.add(*value);
-                other_values += is_year(*value) ? -1 : 1;
-            }
+        const auto columns = columns_below(index);
+        bool can_be_row = true, can_name = true;
+        std::vector<double> numbers, alike, values;
+        for (std::size_t column = 0; column < kinds.size(); ++column) {
+            const auto kind = kinds[column];
+            can_be_row &= columns[column].takes(kind);
+            if (kind == date) can_name &= columns[column].cells[date] == 0;
+            if (kind != number) continue;
+            numbers.push_back(parse_number(trim(file_.cell(index, column))).value_or(-1));
+            if (columns[column].cells[number] == 0) continue;
+            alike.push_back(numbers.back());
+            for (auto i = index + 1; i < records_.size(); ++i)
+                if (const auto value = read_lone_number(without_unit(trim(file_.cell(i, column))).number))
+                    values.push_back(*value);
         }
-        const auto gap = std::max(names.least - values.greatest, values.least - names.greatest);
-        return years ? other_values > 0 : columns.size() > 1 && gap > std::max(names.size(), values.size());
+        if (!can_name || !can_name_columns(numbers)) return can_be_row ? Meaning::row : Meaning::neither;
+        const bool is_sure = values.empty() || are_apart(alike, values) || (index == 0 && !can_be_row);
+        return is_sure ? Meaning::names : Meaning::either;
     }
 
     const CsvFile& file_;

@@ -300,8 +300,7 @@ void keep_table(CsvFile& csv, const std::vector<std::size_t>& first_lines, const
     const auto table = find_table(csv, told_header(csv, first_lines, format));
     const auto line = [&](std::size_t record) {
         const auto known = std::min(record, first_lines.size() - 1);
-        return CsvFile::Line{first_lines[known] + record - known,
-                             fmt::format("{}", fmt::join(csv.row(record), std::string(1, csv.delimiter)))};
+        return CsvFile::Line{first_lines[known] + record - known, csv.line(record).text};
     };
     for (std::size_t i = 0; i < table.first; ++i)
         if (i != table.header) csv.above.push_back(line(i));
@@ -345,6 +344,15 @@ std::string CsvFile::fault(std::size_t index) const {
     const auto start = cell_ends[first - 1];
     if (is_blank(std::string_view(text).substr(start, cell_ends[row_ends[index] - 1] - start))) return {};
     return "the line has more cells than the header: a cell that holds the delimiter needs quotes";
+}
+
+CsvFile::Line CsvFile::line(std::size_t index) const {
+    return {line_number(index), fmt::format("{}", fmt::join(row(index), std::string(1, delimiter)))};
+}
+
+void CsvFile::end_before(std::size_t index) {
+    for (auto i = index; i < row_count(); ++i) below.push_back(line(i));
+    row_ends.resize(index);
 }
 
 std::string told_columns(const std::vector<std::string>& header) {

@@ -61,6 +61,10 @@ struct CsvFile {
     bool unclear(std::size_t index) const;
     // Why the cells of the row cannot be trusted; empty when they can.
     std::string fault(std::size_t index) const;
+    // The row as it stands in the file, but for its quotes.
+    Line line(std::size_t index) const;
+    // Moves the rows from this one on to the lines below the table.
+    void end_before(std::size_t index);
 
     std::string text;                      // the cells one after another, and nothing between them
     std::vector<std::uint32_t> cell_ends;  // positions in `text`

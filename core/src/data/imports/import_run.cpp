@@ -152,6 +152,14 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
     return import;
 }
 
+// Banks write totals below their tables. More lines of that kind than a few are rows that were read wrongly.
+void leave_out_remarks(CsvFile& csv, const LineReader& reader) {
+    constexpr std::size_t kMostRemarks = 100;
+    auto end = csv.row_count();
+    while (end > 0 && csv.row_count() - end <= kMostRemarks && reader.is_remark(end - 1)) --end;
+    if (end > 0 && csv.row_count() - end <= kMostRemarks) csv.end_before(end);
+}
+
 [[noreturn]] void refuse_so_many_periods(const ImportSettings& settings) {
     throw Error(fmt::format(
         "the file has more than {} different values for period_column '{}': it must hold the period itself, such as the "
@@ -365,6 +373,7 @@ Json import_run(const Caller& caller, const ImportRequest& request) {
     auto import = prepare(*db, sight, request);
     LineReader reader(*db, import.csv, import.settings, import.matches, import.fields, import.file.name);
     import.date_order = reader.date_order();
+    leave_out_remarks(import.csv, reader);
     import.lines = check_lines(caller, import, reader);
     if (!request.dry_run) check_dry_run(*db, sight, import);
     require_right(caller.person, "read");

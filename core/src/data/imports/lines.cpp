@@ -227,6 +227,27 @@ std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>
     return faults;
 }
 
+bool LineReader::is_remark(std::size_t line) const {
+    std::size_t filled = 0, words = 0;
+    for (const auto cell : csv_.row(line)) {
+        if (is_blank(cell)) continue;
+        ++filled;
+        words += !read_lone_number(without_unit(trim(cell)).number);
+    }
+    if (words > 1 || !csv_.fault(line).empty()) return false;
+
+    bool lacks_key = false, is_refused = false;
+    for (std::size_t place = 0; place < columns_.size(); ++place) {
+        db::Value value;
+        const bool refused = read_cells(line, targets_[place], value).has_value();
+        is_refused |= refused;
+        const bool is_key = std::ranges::find(keys_, place) != keys_.end() && place != source_;
+        lacks_key |= is_key && !refused && value == db::Value();
+    }
+    const bool is_alone = filled == 1 && csv_.header.size() > 1;
+    return lacks_key + is_refused + is_alone >= 2;
+}
+
 std::optional<CellRefusal> LineReader::read_cells(std::size_t line, const Target& target, db::Value& value) const {
     value = nullptr;
     const auto width = csv_.width(line);

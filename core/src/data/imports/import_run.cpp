@@ -143,6 +143,8 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
     }
     import.settings = import_settings(merge_import_settings(request.settings, std::move(saved)));
     import.settings.earlier = std::move(earlier);
+    // Whoever gives the line with this import knows better than the earlier files.
+    if (!member(request.settings, "header_line").is_null()) import.settings.earlier.names.clear();
 
     import.file = load_stored_file(db, sight, request.file);
     import.csv = read_table(std::move(import.file.bytes), import.settings);

@@ -16,7 +16,7 @@ struct EarlierFiles {
     std::optional<DateOrder> date_order = {};
     std::string decimal = {};   // the decimal mark; empty while none has shown it
     std::string encoding = {};  // of those that are not Unicode; empty while it was in doubt
-    std::vector<std::string> names = {};  // of the columns that were read
+    std::vector<std::string> names = {};  // of the columns
 };
 
 // How a file is loaded. Agents give the settings with every import or save them as a recipe.

@@ -523,6 +523,9 @@ void tell_records_apart(db::Connection& db) {
         "AND file_id IN (f.id, f.name) ORDER BY f.rowid DESC LIMIT 1)");
 }
 
+// The names of the columns in the files of a recipe, as a JSON array. They tell where the header of a later file stands.
+void add_names_of_recipes(db::Connection& db) { add_column(db, {"_tavro_import_recipes", "read_names", "TEXT"}); }
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -561,6 +564,7 @@ constexpr Step kSteps[] = {
     {21, free_tables_without_recipe},
     {22, note_what_is_left_out},
     {23, tell_records_apart},
+    {27, add_names_of_recipes},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

@@ -144,7 +144,7 @@ class RecordReader {
         while (at_ != end_ && is_line_end(*at_)) line_ += *at_++ == '\n';
         if (at_ == end_) return false;
         record_line_ = line_;
-        unclear_ = false;
+        unclear_ = at_ < broken_until_;
         for (std::size_t cells = 1; cells <= kMostCellsInLine; ++cells) {
             if (at_ != end_ && *at_ == '"') {
                 if (!take_quoted_cell()) {
@@ -189,14 +189,14 @@ class RecordReader {
         return static_cast<const char*>(std::memchr(from, '"', static_cast<std::size_t>(end_ - from)));
     }
 
-    // False, with nothing taken, when text follows the closing quote: then a quote was not doubled, and what was read
-    // as one cell may be whole lines.
+    // False, with nothing taken, when no quote closes the cell or text follows the one that does: then a quote is alone
+    // or was not doubled, and what was read as one cell may be whole lines.
     bool take_quoted_cell() {
         const char* const opening = at_;
         const char* closing = next_quote(opening + 1);
         const bool holds_quotes = closing && closing + 1 != end_ && closing[1] == '"';
         while (closing && closing + 1 != end_ && closing[1] == '"') closing = next_quote(closing + 2);
-        if (!closing) unreadable(fmt::format("the quote that opens a cell on line {} is never closed", line_));
+        if (!closing) return false;
         at_ = closing + 1;
         if (const auto rest = skip_plain_text(); !rest.empty() && !is_blank(rest)) {
             at_ = opening;
@@ -217,20 +217,30 @@ class RecordReader {
         }
     }
 
+    // A cell of several lines may hold quotes that are not doubled. The lines up to the quote that closes it are no
+    // records. A quote that opens another cell shows that there is none.
+    void find_end_of_broken_cell(const char* line_end) {
+        const auto is_cell_end = [&](char c) { return c == delimiter_ || is_line_end(c); };
+        for (const char* quote = next_quote(line_end); quote; quote = next_quote(quote + 1)) {
+            if (is_cell_end(quote[-1])) return;
+            if (quote + 1 != end_ && !is_cell_end(quote[1])) continue;
+            broken_until_ = quote;
+            return;
+        }
+    }
+
     // Takes the rest of the line as one reading allows it, or as a single cell where there are more.
     void take_loose_cells(std::size_t cells_before, std::vector<std::uint32_t>& cell_ends) {
         const char* const line_end = std::find_if(at_, end_, is_line_end);
         const auto most = widest_ > cells_before ? widest_ - cells_before : kMostCellsInLine;
-        auto read = read_loose_cells({at_, line_end}, delimiter_, most);
-        unclear_ = read.unclear;
-        if (unclear_) read.cells.emplace_back(at_, line_end);
-        if (read.cells.empty()) {
-            unreadable(fmt::format(
-                "text follows the closing quote of a cell that opens on line {} (a quote inside a cell is doubled)",
-                line_));
+        auto cells = read_loose_cells({at_, line_end}, delimiter_, most);
+        if (cells.empty()) {
+            unclear_ = true;
+            cells.emplace_back(at_, line_end);
+            if (std::count(at_, line_end, '"') % 2 != 0) find_end_of_broken_cell(line_end);
         }
         at_ = line_end;
-        for (const auto& cell : read.cells) {
+        for (const auto& cell : cells) {
             take(cell);
             cell_ends.push_back(end_of_cell());
         }
@@ -244,6 +254,7 @@ class RecordReader {
     std::size_t line_ = 1, record_line_ = 1;
     std::size_t widest_ = 0;  // how many cells a record had
     bool unclear_ = false;
+    const char* broken_until_ = nullptr;  // the lines before it may belong to a cell that a lone quote opens
 };
 
 // Each name once, since a column is found by its name. The second "Amount" becomes "Amount_2".

@@ -115,10 +115,11 @@ Json reading_remarks(const CsvFile& csv) {
 std::string header_question(const CsvFile& csv) {
     std::vector<std::string> readings;
     for (const auto& [header, first_row] : csv.header_readings) {
-        readings.push_back(fmt::format(
-            "header_line={} {}, and the first row is '{}'", header.number,
-            header.number ? fmt::format("if its names are '{}'", abridged(header.text, kOuterCharacters)) : "if it has no names",
-            abridged(first_row.text, kOuterCharacters)));
+        readings.push_back(
+            fmt::format("header_line={} {}, and the first row is '{}'", header.number,
+                        header.number ? fmt::format("if its names are '{}'", abridged(header.text, kOuterCharacters))
+                                      : "if it has no names",
+                        abridged(first_row.text, kOuterCharacters)));
     }
     return fmt::format("the file can be read in two ways. Give {}", join(readings, "; or "));
 }

@@ -41,9 +41,10 @@ RecipeSight sight_of_recipe(db::Connection& db, const Sight& sight, const Json& 
 std::string recipe_owner(std::string_view recipe) { return fmt::format("import:{}", recipe); }
 
 ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::string_view name) {
-    for (auto& row : db.query("SELECT version, spec, coalesce(read_date_order,''), coalesce(read_decimal,''), "
-                              "coalesce(read_encoding,''), coalesce(read_names,'') FROM _tavro_import_recipes WHERE name=?",
-                              name)) {
+    for (auto& row :
+         db.query("SELECT version, spec, coalesce(read_date_order,''), coalesce(read_decimal,''), "
+                  "coalesce(read_encoding,''), coalesce(read_names,'') FROM _tavro_import_recipes WHERE name=?",
+                  name)) {
         auto settings = parse_json(row.view(1)).value_or(nullptr);
         if (!settings.is_object()) throw Error("recipe unreadable");
         const auto seen = sight_of_recipe(db, sight, settings);

@@ -273,10 +273,17 @@ std::vector<std::string> column_names(const std::vector<std::string_view>& heade
     return names;
 }
 
+// The names of the columns in a file without names.
+constexpr std::string_view kNumbered = "column_";
+
 std::vector<std::string> numbered_columns(std::size_t count) {
     std::vector<std::string> names;
-    while (names.size() < count) names.push_back(fmt::format("column_{}", names.size() + 1));
+    while (names.size() < count) names.push_back(fmt::format("{}{}", kNumbered, names.size() + 1));
     return names;
+}
+
+bool is_numbered(std::string_view name) {
+    return name.starts_with(kNumbered) && parse_integer(name.substr(kNumbered.size()));
 }
 
 // The header that the caller's names or line number tell. `first_lines` are the numbers of the first records' lines.
@@ -295,9 +302,7 @@ std::optional<Header> told_header(const CsvFile& csv, const std::vector<std::siz
         if (told && holds_names(*told)) return told;
         for (std::size_t record = 0; record < first_lines.size(); ++record)
             if (holds_names(record)) return record;
-        const auto numbered = numbered_columns(csv.width(0));
-        if (std::ranges::all_of(format.names, [&](const auto& name) { return contains(numbered, name); }))
-            return Header();
+        if (std::ranges::all_of(format.names, is_numbered)) return Header();
     }
     if (!format.header_line) return std::nullopt;
     if (*format.header_line == 0 || told) return told;

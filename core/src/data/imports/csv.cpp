@@ -290,7 +290,11 @@ bool is_numbered(std::string_view name) {
 std::optional<Header> told_header(const CsvFile& csv, const std::vector<std::size_t>& first_lines,
                                   const CsvFormat& format) {
     const auto holds_names = [&](std::size_t record) {
-        const auto names = column_names(csv.row(record));
+        const auto cells = csv.row(record);
+        // Spares most records the names, of which one may have thousands. The second "Amount" is "Amount_2".
+        const auto may_be_first = [&](auto cell) { return format.names[0].starts_with(trim(cell)); };
+        if (std::ranges::none_of(cells, may_be_first)) return false;
+        const auto names = column_names(cells);
         return std::ranges::all_of(format.names, [&](const auto& name) { return contains(names, name); });
     };
     Header told;
@@ -300,6 +304,9 @@ std::optional<Header> told_header(const CsvFile& csv, const std::vector<std::siz
     }
     if (!format.names.empty()) {
         if (told && holds_names(*told)) return told;
+        // Some of the names may stand above the header too, as "Date" does before the day of the export.
+        const auto found = find_table(csv);
+        if (found.header && !found.other && holds_names(*found.header)) return found.header;
         for (std::size_t record = 0; record < first_lines.size(); ++record)
             if (holds_names(record)) return record;
         if (std::ranges::all_of(format.names, is_numbered)) return Header();

@@ -189,6 +189,9 @@ TEST(Csv, TakesTheHeaderThatItIsTold) {
         EXPECT_EQ(csv.cell(0, 0), first_cell);
         EXPECT_TRUE(csv.header_readings.empty());
     }
+    EXPECT_EQ(read_csv_file("Date;1.5.2024\nDate;Text;Sum\n1.4.2024;Rent;5\n2.4.2024;Pay;6\n", {.names = {"Date"}})
+                  .header_line,
+              2u);
     try {
         read_csv_file(file, {.header_line = 2});
         FAIL();

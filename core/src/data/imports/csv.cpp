@@ -331,7 +331,8 @@ void keep_table(CsvFile& csv, const std::vector<std::size_t>& first_lines, const
         return CsvFile::HeaderReading{start.header ? line(*start.header) : CsvFile::Line{},
                                       start.first < csv.row_count() ? line(start.first) : CsvFile::Line{}};
     };
-    if (table.other) csv.header_readings = {reading(table), reading(find_table(csv, table.other))};
+    if (table.other && !format.header_line)
+        csv.header_readings = {reading(table), reading(find_table(csv, table.other))};
     csv.header_line = table.header ? line(*table.header).number : 0;
     csv.first_line = table.header ? csv.header_line + table.first - *table.header : line(table.first).number;
     csv.header = table.header ? column_names(csv.row(*table.header)) : numbered_columns(table.columns);

@@ -142,9 +142,10 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
         earlier = std::move(recipe.earlier);
     }
     import.settings = import_settings(merge_import_settings(request.settings, std::move(saved)));
-    import.settings.earlier = std::move(earlier);
     // Whoever gives the line with this import knows better than the earlier files.
-    if (!member(request.settings, "header_line").is_null()) import.settings.earlier.names.clear();
+    if (!member(request.settings, "header_line").is_null()) earlier.names.clear();
+    if (!import.settings.header_line) import.settings.header_line = earlier.header_line;
+    import.settings.earlier = std::move(earlier);
 
     import.file = load_stored_file(db, sight, request.file);
     import.csv = read_table(std::move(import.file.bytes), import.settings);

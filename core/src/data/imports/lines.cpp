@@ -195,7 +195,8 @@ EarlierFiles LineReader::shown() const {
     return {.date_order = signs_.dates().have_order() ? std::optional(date_order_.order) : std::nullopt,
             .decimal = decimal ? std::string(1, decimal) : "",
             .encoding = csv_.readings.empty() && !csv_.encoding.starts_with("utf-") ? csv_.encoding : "",
-            .names = csv_.header};
+            .names = csv_.header,
+            .header_line = settings_.header_line};
 }
 
 std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>& values) {

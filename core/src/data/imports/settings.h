@@ -14,9 +14,10 @@ namespace tavro {
 // How the earlier files of a recipe were read, which holds for the later ones.
 struct EarlierFiles {
     std::optional<DateOrder> date_order = {};
-    std::string decimal = {};   // the decimal mark; empty while none has shown it
-    std::string encoding = {};  // of those that are not Unicode; empty while it was in doubt
-    std::vector<std::string> names = {};  // of the columns
+    std::string decimal = {};                     // the decimal mark; empty while none has shown it
+    std::string encoding = {};                    // of those that are not Unicode; empty while it was in doubt
+    std::vector<std::string> names = {};          // of the columns
+    std::optional<std::size_t> header_line = {};  // where somebody had to tell
 };
 
 // How a file is loaded. Agents give the settings with every import or save them as a recipe.

@@ -100,15 +100,13 @@ class Beginning {
         while (widest < records_.size() && (!is_as_wide(widest) || meaning_of(widest) == Meaning::neither)) ++widest;
         if (widest == records_.size()) return below({});
 
-        const auto narrower = header_before(widest);
         if (meaning_of(widest) == Meaning::names) {
             auto table = below(widest);
-            for (std::size_t i = 0; i < widest; ++i)
-                if (is_row_above(i, widest)) table.other = narrower;
             if (!table.other && is_as_wide(table.first) && words_above_values(table.first) > 0)
                 table.other = table.first;  // so the names may be a title with commas
             return table;
         }
+        const auto narrower = header_before(widest);
         const auto has_more = [&](const Record& record) { return record.extent > records_[*narrower].width; };
         if (narrower && std::ranges::count_if(records_, has_more) * 2 <= std::ssize(records_)) return below(narrower);
         auto table = below({});
@@ -118,16 +116,20 @@ class Beginning {
 
     // The table with this header.
     TableStart below(const Header& header) const {
-        if (header) {
-            // "°C" and "hh:mm" may stand below the names, above numbers and times.
-            auto first = *header + 1;
-            while (words_above_values(first) > 0 && words_above_values(first) == records_[first].filled) ++first;
-            return {.header = header, .first = first, .columns = file_.width(*header)};
+        const auto columns = columns_below(header.value_or(0));
+        if (!header) {
+            std::size_t first = 0;
+            while (first + 1 < records_.size() && !is_as_wide(first) && !fits(first, columns)) ++first;
+            return {.header = {}, .first = first, .columns = usual(&Record::width)};
         }
-        const auto columns = columns_below(0);
-        std::size_t first = 0;
-        while (first + 1 < records_.size() && !is_as_wide(first) && !fits(first, columns)) ++first;
-        return {.header = {}, .first = first, .columns = usual(&Record::width)};
+        TableStart table{.header = header, .first = *header + 1, .columns = file_.width(*header)};
+        // "°C" and "hh:mm" may stand below the names, above numbers and times.
+        while (words_above_values(table.first) > 0 && words_above_values(table.first) == records_[table.first].filled)
+            ++table.first;
+        // Another export may stand above, which has one column less.
+        for (std::size_t i = 0; i < std::min(*header, records_.size()) && !table.other; ++i)
+            if (records_[i].extent * 2 > extent_ && fits(i, columns)) table.other = header_before(*header);
+        return table;
     }
 
   private:
@@ -158,11 +160,6 @@ class Beginning {
         return filled > 1 || extent >= extent_ || std::ranges::max(kinds) > text;
     }
 
-    // Such as those of an export to which another with one more column was joined.
-    bool is_row_above(std::size_t index, std::size_t header) const {
-        return records_[index].extent * 2 > extent_ && fits(index, columns_below(header));
-    }
-
     // How many cells hold words though numbers or dates stand below them; none in a record that has some itself.
     std::size_t words_above_values(std::size_t index) const {
         if (index >= records_.size() || std::ranges::max(records_[index].kinds) > text) return 0;
@@ -174,7 +171,7 @@ class Beginning {
     }
 
     Header header_before(std::size_t end) const {
-        for (std::size_t i = 0; i < end; ++i)
+        for (std::size_t i = 0; i < std::min(end, records_.size()); ++i)
             if (records_[i].filled > 1 && meaning_of(i) == Meaning::names) return i;
         return {};
     }

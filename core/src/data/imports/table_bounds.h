@@ -20,8 +20,8 @@ struct TableStart {
 };
 
 // The header is the first record that is as wide as the table and names what stands below it. A record before the first
-// row is left out only where it cannot be a row, since its cells do not fit the columns in number or kind. `told` is the
-// header where somebody has decided.
+// row is left out only where it cannot be a row, since its cells do not fit the columns in number or kind. `told` is
+// the header where its names are known.
 TableStart find_table(const CsvFile& records, const std::optional<Header>& told = {});
 
 }  // namespace tavro

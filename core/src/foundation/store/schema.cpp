@@ -523,8 +523,11 @@ void tell_records_apart(db::Connection& db) {
         "AND file_id IN (f.id, f.name) ORDER BY f.rowid DESC LIMIT 1)");
 }
 
-// The names of the columns in the files of a recipe, as a JSON array. They tell where the header of a later file stands.
-void add_names_of_recipes(db::Connection& db) { add_column(db, {"_tavro_import_recipes", "read_names", "TEXT"}); }
+// Where the header of a recipe's files stands: the names of the columns, as a JSON array, and the line that was told.
+void add_headers_of_recipes(db::Connection& db) {
+    add_column(db, {"_tavro_import_recipes", "read_names", "TEXT"});
+    add_column(db, {"_tavro_import_recipes", "read_header_line", "INTEGER"});
+}
 
 struct Step {
     int number;
@@ -564,7 +567,7 @@ constexpr Step kSteps[] = {
     {21, free_tables_without_recipe},
     {22, note_what_is_left_out},
     {23, tell_records_apart},
-    {27, add_names_of_recipes},
+    {27, add_headers_of_recipes},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

@@ -171,23 +171,24 @@ TEST(Csv, TakesTheHeaderThatItIsTold) {
         CsvFormat format;
         std::size_t line;
         std::string first_cell;
+        bool loses_rows = false;  // which only a line's number allows
     } cases[] = {
         {{.header_line = 3}, 3, "1"},
         {{.header_line = 5}, 5, "2"},
         {{.header_line = 0}, 0, "1"},
         {{.names = {"name", "id"}}, 3, "1"},
-        {{.names = {"city"}}, 5, "2"},
+        {{.names = {"city"}}, 5, "2", true},
         {{.header_line = 5, .names = {"name"}}, 5, "2"},
         {{.header_line = 1, .names = {"name"}}, 3, "1"},
         {{.names = {"1", "Ana"}}, 4, "id"},
         {{.names = {"column_2"}}, 0, "1"},
         {{.header_line = 3, .names = {"other"}}, 3, "1"},
     };
-    for (const auto& [format, line, first_cell] : cases) {
+    for (const auto& [format, line, first_cell, loses_rows] : cases) {
         const auto csv = read_csv_file(file, format);
         EXPECT_EQ(csv.header_line, line);
         EXPECT_EQ(csv.cell(0, 0), first_cell);
-        EXPECT_TRUE(csv.header_readings.empty());
+        EXPECT_EQ(!csv.header_readings.empty(), loses_rows);
     }
     EXPECT_EQ(read_csv_file("Date;1.5.2024\nDate;Text;Sum\n1.4.2024;Rent;5\n2.4.2024;Pay;6\n", {.names = {"Date"}})
                   .header_line,

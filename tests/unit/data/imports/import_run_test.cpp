@@ -351,6 +351,8 @@ TEST_F(Imports, AskWhichLineNamesTheColumns) {
     run(false, first);
     EXPECT_EQ(stored(), "1 Ana|2 Bo");
     EXPECT_EQ(load({{"header_line", 4}})["header_line"], 4);
+    EXPECT_THAT(refusal(true, {{"columns", {{"id", "id"}, {"amount", "amount"}}}}), HasSubstr("or header_line=1"))
+        << "the first two lines would be lost";
     EXPECT_EQ(refusal(true, {{"header_line", -1}}), "header_line: the number of a line, or 0 for a file without names");
 
     put("7,36\n8,38\n");

@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <ranges>
 #include <vector>
 
 #include "base/ascii.h"
@@ -102,8 +103,10 @@ class Beginning {
 
         if (meaning_of(widest) == Meaning::names) {
             auto table = below(widest);
-            if (!table.other && is_as_wide(table.first) && words_above_values(table.first) > 0)
-                table.other = table.first;  // so the names may be a title with commas
+            // The names may be a title with commas, where most of the first row looks like names.
+            if (!table.other && is_as_wide(table.first) &&
+                words_above_values(table.first) * 2 > records_[table.first].filled)
+                table.other = table.first;
             return table;
         }
         const auto narrower = header_before(widest);
@@ -135,11 +138,12 @@ class Beginning {
   private:
     enum class Meaning { names, row, either, neither };
 
-    // How many cells the records have that hold most of them.
+    // How many cells the records have that hold most of them; of several such numbers the greatest.
     std::size_t usual(std::size_t Record::*size) const {
         std::map<std::size_t, std::size_t> cells;
         for (const auto& record : records_) cells[record.*size] += record.*size;
-        return std::ranges::max_element(cells, {}, [](const auto& group) { return group.second; })->first;
+        return std::ranges::max_element(cells | std::views::reverse, {}, [](const auto& group) { return group.second; })
+            ->first;
     }
 
     std::vector<Column> columns_below(std::size_t index) const {

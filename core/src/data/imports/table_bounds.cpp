@@ -6,7 +6,6 @@
 #include <array>
 #include <cmath>
 #include <map>
-#include <ranges>
 #include <vector>
 
 #include "base/ascii.h"
@@ -38,14 +37,13 @@ Kind kind_of(std::string_view cell) {
 
 struct Record {
     std::vector<Kind> kinds = {};  // of the first cells
-    std::size_t width = 0;         // how many cells it has
-    std::size_t extent = 0;        // the same without the empty ones at its end
     std::size_t filled = 0;
+    std::size_t extent = 0;  // how many cells it has without the empty ones at its end
 };
 
 Record judged(const CsvFile& records, std::size_t index) {
-    Record record{.width = records.width(index)};
-    for (std::size_t column = 0; column < record.width; ++column) {
+    Record record;
+    for (std::size_t column = 0; column < records.width(index); ++column) {
         const auto cell = records.cell(index, column);
         if (column < kJudgedCells) record.kinds.push_back(kind_of(cell));
         if (is_blank(cell)) continue;
@@ -91,9 +89,13 @@ bool are_apart(const std::vector<double>& names, const std::vector<double>& valu
 class Beginning {
   public:
     explicit Beginning(const CsvFile& file) : file_(file) {
-        for (std::size_t i = 0; i < std::min(kJudgedRecords, file.row_count()); ++i)
+        std::map<std::size_t, std::size_t> cells;  // by the extent of their records
+        for (std::size_t i = 0; i < std::min(kJudgedRecords, file.row_count()); ++i) {
             records_.push_back(judged(file, i));
-        extent_ = usual(&Record::extent);
+            const auto extent = records_.back().extent;
+            if ((cells[extent] += extent) > cells[extent_] || (cells[extent] == cells[extent_] && extent > extent_))
+                extent_ = extent;
+        }
     }
 
     TableStart find() const {
@@ -101,19 +103,20 @@ class Beginning {
         while (widest < records_.size() && (!is_as_wide(widest) || meaning_of(widest) == Meaning::neither)) ++widest;
         if (widest == records_.size()) return below({});
 
-        if (meaning_of(widest) == Meaning::names) {
+        const auto meaning = meaning_of(widest);
+        if (meaning == Meaning::names) {
             auto table = below(widest);
             // The names may be a title with commas, where most of the first row looks like names.
-            if (!table.other && is_as_wide(table.first) &&
-                words_above_values(table.first) * 2 > records_[table.first].filled)
+            if (!table.other && is_as_wide(table.first) && words_above_values(table.first) > 0.5)
                 table.other = table.first;
             return table;
         }
-        const auto narrower = header_before(widest);
-        const auto has_more = [&](const Record& record) { return record.extent > records_[*narrower].width; };
-        if (narrower && std::ranges::count_if(records_, has_more) * 2 <= std::ssize(records_)) return below(narrower);
+        if (const auto narrower = header_before(widest)) {
+            const auto has_more = [&](const auto& record) { return record.extent > file_.width(*narrower); };
+            return below(std::ranges::count_if(records_, has_more) * 2 > std::ssize(records_) ? Header() : narrower);
+        }
         auto table = below({});
-        if (!narrower && meaning_of(widest) == Meaning::either) table.other = widest;
+        if (meaning == Meaning::either) table.other = widest;
         return table;
     }
 
@@ -123,12 +126,11 @@ class Beginning {
         if (!header) {
             std::size_t first = 0;
             while (first + 1 < records_.size() && !is_as_wide(first) && !fits(first, columns)) ++first;
-            return {.header = {}, .first = first, .columns = usual(&Record::width)};
+            return {.header = {}, .first = first, .columns = std::max(extent_, file_.width(first))};
         }
         TableStart table{.header = header, .first = *header + 1, .columns = file_.width(*header)};
         // "°C" and "hh:mm" may stand below the names, above numbers and times.
-        while (words_above_values(table.first) > 0 && words_above_values(table.first) == records_[table.first].filled)
-            ++table.first;
+        while (words_above_values(table.first) == 1) ++table.first;
         // Another export may stand above, which has one column less.
         for (std::size_t i = 0; i < std::min(*header, records_.size()) && !table.other; ++i)
             if (records_[i].extent * 2 > extent_ && fits(i, columns)) table.other = header_before(*header);
@@ -138,13 +140,7 @@ class Beginning {
   private:
     enum class Meaning { names, row, either, neither };
 
-    // How many cells the records have that hold most of them; of several such numbers the greatest.
-    std::size_t usual(std::size_t Record::*size) const {
-        std::map<std::size_t, std::size_t> cells;
-        for (const auto& record : records_) cells[record.*size] += record.*size;
-        return std::ranges::max_element(cells | std::views::reverse, {}, [](const auto& group) { return group.second; })
-            ->first;
-    }
+    bool is_as_wide(std::size_t index) const { return index < records_.size() && records_[index].extent >= extent_; }
 
     std::vector<Column> columns_below(std::size_t index) const {
         std::vector<Column> columns(kJudgedCells);
@@ -154,24 +150,24 @@ class Beginning {
         return columns;
     }
 
-    bool is_as_wide(std::size_t index) const { return index < records_.size() && records_[index].extent >= extent_; }
-
     // Whether the record can be a row of these columns. A word alone is a title, unless there is one column.
     bool fits(std::size_t index, const std::vector<Column>& columns) const {
-        const auto& [kinds, width, extent, filled] = records_[index];
+        const auto& [kinds, filled, extent] = records_[index];
         for (std::size_t column = 0; column < kinds.size(); ++column)
             if (!columns[column].takes(kinds[column])) return false;
         return filled > 1 || extent >= extent_ || std::ranges::max(kinds) > text;
     }
 
-    // How many cells hold words though numbers or dates stand below them; none in a record that has some itself.
-    std::size_t words_above_values(std::size_t index) const {
-        if (index >= records_.size() || std::ranges::max(records_[index].kinds) > text) return 0;
+    // The share of a record's cells above numbers and dates, where it holds nothing but words.
+    double words_above_values(std::size_t index) const {
+        if (index >= records_.size() || std::ranges::max(records_[index].kinds) != text) return 0;
         const auto columns = columns_below(index);
-        std::size_t words = 0;
-        for (std::size_t column = 0; column < records_[index].kinds.size(); ++column)
-            words += !columns[column].takes(records_[index].kinds[column]);
-        return words;
+        double words = 0, above_values = 0;
+        for (std::size_t column = 0; column < records_[index].kinds.size(); ++column) {
+            words += records_[index].kinds[column] == text;
+            above_values += !columns[column].takes(records_[index].kinds[column]);
+        }
+        return above_values / words;
     }
 
     Header header_before(std::size_t end) const {

@@ -1,17 +1,14 @@
 #include "imports/table_bounds.h"
 
-#include <re2/re2.h>
-
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <map>
 #include <vector>
 
-#include "base/ascii.h"
 #include "base/numbers.h"
 #include "base/text.h"
-#include "imports/dates.h"
+#include "imports/cell_kinds.h"
 
 namespace tavro {
 
@@ -20,23 +17,10 @@ namespace {
 constexpr std::size_t kJudgedRecords = 100;
 constexpr std::size_t kJudgedCells = 100;
 
-enum Kind : std::size_t { blank, text, number, date };
-
-Kind kind_of(std::string_view cell) {
-    static constexpr std::array<std::string_view, 5> kNoValue = {"null", "none", "nan", "n/a", "na"};
-    const auto is_sign = [](char c) { return static_cast<unsigned char>(c) < 0x80 && !is_alnum(c); };
-    cell = trim(cell);
-    if (std::ranges::all_of(cell, is_sign)) return blank;
-    if (std::ranges::any_of(kNoValue, [&](auto word) { return ascii_iequals(cell, word); })) return blank;
-    if (cell.find_first_of("0123456789") == cell.npos) return text;
-    static const RE2 kMonthOrTime(
-        R"((19|20)\d\d[-/](0[1-9]|1[0-2])|(0[1-9]|1[0-2])[-/.](19|20)\d\d|\d\d?:\d\d(:\d\d)?)");
-    if (RE2::FullMatch(cell, kMonthOrTime) || DateSigns().learn(cell)) return date;
-    return NumberSigns().learn(without_unit(cell).number) ? number : text;
-}
+using enum CellKind;
 
 struct Record {
-    std::vector<Kind> kinds = {};  // of the first cells
+    std::vector<CellKind> kinds = {};  // of the first cells
     std::size_t filled = 0;
     std::size_t extent = 0;  // how many cells it has without the empty ones at its end
 };
@@ -45,7 +29,7 @@ Record judged(const CsvFile& records, std::size_t index) {
     Record record;
     for (std::size_t column = 0; column < records.width(index); ++column) {
         const auto cell = records.cell(index, column);
-        if (column < kJudgedCells) record.kinds.push_back(kind_of(cell));
+        if (column < kJudgedCells) record.kinds.push_back(cell_kind(cell));
         if (is_blank(cell)) continue;
         ++record.filled;
         record.extent = column + 1;
@@ -57,10 +41,11 @@ Record judged(const CsvFile& records, std::size_t index) {
 struct Column {
     std::array<std::size_t, 4> cells = {};
 
+    void add(CellKind kind) { ++cells[static_cast<std::size_t>(kind)]; }
+    std::size_t count(CellKind kind) const { return cells[static_cast<std::size_t>(kind)]; }
     // A column whose cells are mostly texts takes everything.
-    bool takes(Kind kind) const {
-        if (kind == blank || cells[text] >= cells[number] + cells[date]) return true;
-        return kind != text && cells[kind] > 0;
+    bool takes(CellKind kind) const {
+        return kind == blank || count(text) >= count(number) + count(date) || (kind != text && count(kind) > 0);
     }
 };
 
@@ -99,25 +84,25 @@ class Beginning {
     }
 
     TableStart find() const {
-        std::size_t widest = 0;
-        while (widest < records_.size() && (!is_as_wide(widest) || meaning_of(widest) == Meaning::neither)) ++widest;
-        if (widest == records_.size()) return below({});
-
-        const auto meaning = meaning_of(widest);
-        if (meaning == Meaning::names) {
-            auto table = below(widest);
-            // The names may be a title with commas, where most of the first row looks like names.
-            if (!table.other && is_as_wide(table.first) && words_above_values(table.first) > 0.5)
-                table.other = table.first;
+        for (std::size_t i = 0; i < records_.size(); ++i) {
+            const auto [can_name, can_be_row] = is_as_wide(i) ? meaning_of(i) : Meaning();
+            if (!can_name && !can_be_row) continue;
+            if (!can_be_row) {
+                auto table = below(i);
+                // The names may be a title with commas, where most of the next line looks like names.
+                if (is_as_wide(table.first) && words_above_values(table.first) > 0.5) table.other = table.first;
+                return table;
+            }
+            if (const auto narrower = header_before(i)) {
+                const auto has_more = [&](const auto& record) { return record.extent > file_.width(*narrower); };
+                const bool most_have = std::ranges::count_if(records_, has_more) * 2 > std::ssize(records_);
+                return below(most_have ? Header() : narrower);
+            }
+            auto table = below({});
+            if (can_name) table.other = i;
             return table;
         }
-        if (const auto narrower = header_before(widest)) {
-            const auto has_more = [&](const auto& record) { return record.extent > file_.width(*narrower); };
-            return below(std::ranges::count_if(records_, has_more) * 2 > std::ssize(records_) ? Header() : narrower);
-        }
-        auto table = below({});
-        if (meaning == Meaning::either) table.other = widest;
-        return table;
+        return below({});
     }
 
     // The table with this header.
@@ -138,7 +123,10 @@ class Beginning {
     }
 
   private:
-    enum class Meaning { names, row, either, neither };
+    // What a record can be to those below it.
+    struct Meaning {
+        bool names = false, row = false;
+    };
 
     bool is_as_wide(std::size_t index) const { return index < records_.size() && records_[index].extent >= extent_; }
 
@@ -146,7 +134,7 @@ class Beginning {
         std::vector<Column> columns(kJudgedCells);
         for (auto i = index + 1; i < records_.size(); ++i)
             for (std::size_t column = 0; column < records_[i].kinds.size(); ++column)
-                ++columns[column].cells[records_[i].kinds[column]];
+                columns[column].add(records_[i].kinds[column]);
         return columns;
     }
 
@@ -171,35 +159,36 @@ class Beginning {
     }
 
     Header header_before(std::size_t end) const {
-        for (std::size_t i = 0; i < std::min(end, records_.size()); ++i)
-            if (records_[i].filled > 1 && meaning_of(i) == Meaning::names) return i;
+        for (std::size_t i = 0; i < std::min(end, records_.size()); ++i) {
+            const auto [can_name, can_be_row] = records_[i].filled > 1 ? meaning_of(i) : Meaning();
+            if (can_name && !can_be_row) return i;
+        }
         return {};
     }
 
-    // What a record is to those below it. Its names may be numbers and dates where those below are of another kind or
-    // range.
+    // Names may be numbers and dates too, where those below are of another kind or range.
     Meaning meaning_of(std::size_t index) const {
         const auto& kinds = records_[index].kinds;
-        if (index > 0 && index + 1 == records_.size())
-            return std::ranges::max(kinds) > text ? Meaning::row : Meaning::names;
+        const bool has_values = std::ranges::max(kinds) > text;
+        if (index > 0 && index + 1 == records_.size()) return {.names = !has_values, .row = has_values};
         const auto columns = columns_below(index);
         bool can_be_row = true, can_name = true;
         std::vector<double> numbers, alike, values;
         for (std::size_t column = 0; column < kinds.size(); ++column) {
             const auto kind = kinds[column];
             can_be_row &= columns[column].takes(kind);
-            if (kind == date) can_name &= columns[column].cells[date] == 0;
+            if (kind == date) can_name &= columns[column].count(date) == 0;
             if (kind != number) continue;
             numbers.push_back(parse_number(trim(file_.cell(index, column))).value_or(-1));
-            if (columns[column].cells[number] == 0) continue;
+            if (columns[column].count(number) == 0) continue;
             alike.push_back(numbers.back());
             for (auto i = index + 1; i < records_.size(); ++i)
                 if (const auto value = read_lone_number(without_unit(trim(file_.cell(i, column))).number))
                     values.push_back(*value);
         }
-        if (!can_name || !can_name_columns(numbers)) return can_be_row ? Meaning::row : Meaning::neither;
+        if (!can_name || !can_name_columns(numbers)) return {.names = false, .row = can_be_row};
         const bool is_sure = values.empty() || are_apart(alike, values) || (index == 0 && !can_be_row);
-        return is_sure ? Meaning::names : Meaning::either;
+        return {.names = true, .row = !is_sure};
     }
 
     const CsvFile& file_;

@@ -141,7 +141,7 @@ class RecordReader {
 
     // Appends where each cell of the next record ends; false when there is none. Empty lines are no records.
     bool next(std::vector<std::uint32_t>& cell_ends) {
-        while (at_ != end_ && is_line_end(*at_)) line_ += *at_++ == '\n';
+        for (; at_ != end_ && is_line_end(*at_); ++at_) line_ += *at_ == '\n' || at_ + 1 == end_ || at_[1] != '\n';
         if (at_ == end_) return false;
         record_line_ = line_;
         unclear_ = at_ < broken_until_;

@@ -246,7 +246,7 @@ bool LineReader::is_remark(std::size_t line) const {
         const bool is_key = std::ranges::find(keys_, place) != keys_.end() && place != source_;
         lacks_key |= is_key && !refused && value == db::Value();
     }
-    const bool is_alone = filled == 1 && csv_.header.size() > 1;
+    const bool is_alone = filled == 1 && csv_.header.size() > 1 && !is_blank(csv_.cell(line, 0));
     return lacks_key + is_refused + is_alone >= 2;
 }
 

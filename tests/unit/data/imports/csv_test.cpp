@@ -193,6 +193,7 @@ TEST(Csv, TakesTheHeaderThatItIsTold) {
     EXPECT_EQ(read_csv_file("Date;1.5.2024\nDate;Text;Sum\n1.4.2024;Rent;5\n2.4.2024;Pay;6\n", {.names = {"Date"}})
                   .header_line,
               2u);
+    EXPECT_EQ(read_csv_file("Report\r\rid,name\r1,Ana\r", {.header_line = 3}).header[1], "name");
     try {
         read_csv_file(file, {.header_line = 2});
         FAIL();

@@ -367,7 +367,7 @@ TEST_F(Imports, LeaveOutOnlyTotalsAndRemarksAtTheEnd) {
         const char* line;
         bool is_row;
     } cases[] = {
-        {"Total;;4,00;", false},  {"Exported by Ana;;;", false}, {";;4,00;", false},
+        {"Total;;4,00;", false},  {"Exported by Ana;;;", false}, {";;4,00;", true},
         {"pending;1003;;", true}, {"pending;;5;Ana", true},      {"1.5.2024;;5;", true},
     };
     for (const auto& [line, is_row] : cases) {

@@ -311,8 +311,9 @@ std::optional<Header> told_header(const CsvFile& csv, const std::vector<std::siz
             if (holds_names(record)) return record;
         if (std::ranges::all_of(format.names, is_numbered)) return Header();
     }
-    if (!format.header_line) return std::nullopt;
-    if (*format.header_line == 0 || told) return told;
+    if (format.header_line == 0 || told) return told;
+    // A recipe's next file may have other names, and stand elsewhere.
+    if (!format.header_line || !format.names.empty()) return std::nullopt;
     throw Error(fmt::format(
         "header_line={}: no names begin on that line. The first lines that hold something: {}", *format.header_line,
         fmt::join(std::span(first_lines).first(std::min<std::size_t>(first_lines.size(), 10)), ", ")));
@@ -320,7 +321,8 @@ std::optional<Header> told_header(const CsvFile& csv, const std::vector<std::siz
 
 // Takes the header and what stands above the rows out of them.
 void keep_table(CsvFile& csv, const std::vector<std::size_t>& first_lines, const CsvFormat& format) {
-    const auto table = find_table(csv, told_header(csv, first_lines, format));
+    const auto told = told_header(csv, first_lines, format);
+    const auto table = find_table(csv, told);
     const auto line = [&](std::size_t record) {
         const auto known = std::min(record, first_lines.size() - 1);
         return CsvFile::Line{first_lines[known] + record - known, csv.line(record).text};
@@ -331,7 +333,7 @@ void keep_table(CsvFile& csv, const std::vector<std::size_t>& first_lines, const
         return CsvFile::HeaderReading{start.header ? line(*start.header) : CsvFile::Line{},
                                       start.first < csv.row_count() ? line(start.first) : CsvFile::Line{}};
     };
-    if (table.other && !format.header_line)
+    if (table.other && !(told && format.header_line))
         csv.header_readings = {reading(table), reading(find_table(csv, table.other))};
     csv.header_line = table.header ? line(*table.header).number : 0;
     csv.first_line = table.header ? csv.header_line + table.first - *table.header : line(table.first).number;

@@ -183,6 +183,7 @@ TEST(Csv, TakesTheHeaderThatItIsTold) {
         {{.names = {"1", "Ana"}}, 4, "id"},
         {{.names = {"column_2"}}, 0, "1"},
         {{.header_line = 3, .names = {"other"}}, 3, "1"},
+        {{.header_line = 2, .names = {"other"}}, 5, "2", true},
     };
     for (const auto& [format, line, first_cell, loses_rows] : cases) {
         const auto csv = read_csv_file(file, format);

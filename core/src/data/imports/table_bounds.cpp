@@ -99,7 +99,7 @@ class Beginning {
                 return below(most_have ? Header() : narrower);
             }
             auto table = below({});
-            if (can_name) table.other = i;
+            if (can_name) table.other = table.first;
             return table;
         }
         return below({});
@@ -172,7 +172,8 @@ class Beginning {
         const bool has_values = std::ranges::max(kinds) > text;
         if (index > 0 && index + 1 == records_.size()) return {.names = !has_values, .row = has_values};
         const auto columns = columns_below(index);
-        bool can_be_row = true, can_name = true;
+        // Above the names of the rows a header may be empty, where no row is.
+        bool can_be_row = kinds[0] != blank || columns[0].count(blank) > 0, can_name = true;
         std::vector<double> numbers, alike, values;
         for (std::size_t column = 0; column < kinds.size(); ++column) {
             const auto kind = kinds[column];

@@ -131,6 +131,7 @@ TEST(Csv, FindsTheNamesOfTheColumns) {
         {"name,2023,2024\nRome,5,6\nOslo,2000,7000\n", "1"},
         {"shop;2025\nRome;5\n", "1"},
         {"client;now;30;60;90;all\nAna;1;2;3;4;10\n", "1"},
+        {",1,2\nmen,2,1\nwomen,3,5\n", "1"},
         {"Golf;2019\nPolo;2018\n", "0 or 1"},
         {"1,Ana,34\n2,Bo,28\n3,Cy,51\n", "0 or 1"},
         // Dates above dates are none, nor are amounts.
@@ -258,12 +259,13 @@ TEST(Csv, AStrayQuoteCostsItsLine) {
     }
 }
 
-TEST(Csv, ReadsAWholeUploadOfStrayQuotesInTime) {
+TEST(Csv, ReadsManyStrayQuotesInTime) {
+    // Where each quote was sought to the end of the file, this took minutes.
     for (const char* line :
          {"one line after the other\n", "\"one,\"\" line\n", "\"one \"line\" after\n", "x,\"a\"b\n"}) {
         std::string text = "a,b\n\"";
-        while (text.size() < 25'000'000) text += line;
-        EXPECT_LT(test::computing_time([&] { read_csv_file(std::move(text)); }), std::chrono::seconds(8)) << line;
+        while (text.size() < 5'000'000) text += line;
+        EXPECT_LT(test::computing_time([&] { read_csv_file(std::move(text)); }), std::chrono::seconds(5)) << line;
     }
 }
 

@@ -134,7 +134,9 @@ Json import_recipe_save(const Caller& caller, std::string_view name, const Json&
         db.run(
             "INSERT INTO _tavro_import_recipes(name,spec,version,updated_at,updated_by) "
             "VALUES(?,?,?,datetime('now'),?) ON CONFLICT(name) DO UPDATE SET spec=excluded.spec, "
-            "version=excluded.version, updated_at=excluded.updated_at, updated_by=excluded.updated_by",
+            "version=excluded.version, updated_at=excluded.updated_at, updated_by=excluded.updated_by, "
+            // A line that is told anew counts more than the names of earlier files.
+            "read_names=iif(excluded.spec->>'header_line' IS NULL, read_names, NULL)",
             name, settings, next, caller.person.email);
         return next;
     });

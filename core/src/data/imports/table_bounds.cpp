@@ -14,8 +14,7 @@ namespace tavro {
 
 namespace {
 
-constexpr std::size_t kJudgedRecords = 100;
-constexpr std::size_t kJudgedCells = 100;
+constexpr std::size_t kJudged = 100;  // records, and cells of each
 
 using enum CellKind;
 
@@ -29,7 +28,7 @@ Record judged(const CsvFile& records, std::size_t index) {
     Record record;
     for (std::size_t column = 0; column < records.width(index); ++column) {
         const auto cell = records.cell(index, column);
-        if (column < kJudgedCells) record.kinds.push_back(cell_kind(cell));
+        if (column < kJudged) record.kinds.push_back(cell_kind(cell));
         if (is_blank(cell)) continue;
         ++record.filled;
         record.extent = column + 1;
@@ -75,7 +74,7 @@ class Beginning {
   public:
     explicit Beginning(const CsvFile& file) : file_(file) {
         std::map<std::size_t, std::size_t> cells;  // by the extent of their records
-        for (std::size_t i = 0; i < std::min(kJudgedRecords, file.row_count()); ++i) {
+        for (std::size_t i = 0; i < std::min(kJudged, file.row_count()); ++i) {
             records_.push_back(judged(file, i));
             const auto extent = records_.back().extent;
             if ((cells[extent] += extent) > cells[extent_] || (cells[extent] == cells[extent_] && extent > extent_))
@@ -131,7 +130,7 @@ class Beginning {
     bool is_as_wide(std::size_t index) const { return index < records_.size() && records_[index].extent >= extent_; }
 
     std::vector<Column> columns_below(std::size_t index) const {
-        std::vector<Column> columns(kJudgedCells);
+        std::vector<Column> columns(kJudged);
         for (auto i = index + 1; i < records_.size(); ++i)
             for (std::size_t column = 0; column < records_[i].kinds.size(); ++column)
                 columns[column].add(records_[i].kinds[column]);

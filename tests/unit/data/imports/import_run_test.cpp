@@ -607,6 +607,8 @@ TEST_F(Recipes, FindTheHeaderOfALaterFileByItsNames) {
     EXPECT_EQ(load(monthly)["header_line"], 3);
     // A line that is given with the import counts more than the names of earlier files.
     EXPECT_EQ(run(true, {{"recipe", "monthly"}, {"header_line", 1}})["valid"], 1);
+    save({{"table", "sales"}, {"key_columns", {"id"}}, {"header_line", 1}});
+    EXPECT_EQ(run(true, monthly)["valid"], 1);
 }
 
 TEST_F(Recipes, KeepTheEncodingWhereALaterFileIsInDoubt) {

@@ -523,6 +523,17 @@ void tell_records_apart(db::Connection& db) {
         "AND file_id IN (f.id, f.name) ORDER BY f.rowid DESC LIMIT 1)");
 }
 
+// connections/stream_progress.cpp: what each stream reads on a connection, as digests (connections/read_identity.h); an
+// account that no run has looked at yet is NULL. All runs up to earlier_source read another source, which is 0 once the
+// present one was read whole, and all up to earlier_form that or another form of the records. absent_fields lists the
+// columns whose field the service no longer gives.
+constexpr const char* kStreamReads = R"sql(
+CREATE TABLE _tavro_stream_reads(connector TEXT, stream TEXT, connection TEXT, source TEXT, account TEXT, form TEXT,
+    earlier_source INTEGER NOT NULL DEFAULT 0, earlier_form INTEGER NOT NULL DEFAULT 0,
+    absent_fields TEXT NOT NULL DEFAULT '[]', PRIMARY KEY(connector, stream, connection)))sql";
+
+void note_what_streams_read(db::Connection& db) { db.batch(kStreamReads); }
+
 // Where the header of a recipe's files stands: the names of the columns, as a JSON array, and the line that was told.
 void add_headers_of_recipes(db::Connection& db) {
     add_column(db, {"_tavro_import_recipes", "read_names", "TEXT"});
@@ -567,6 +578,7 @@ constexpr Step kSteps[] = {
     {21, free_tables_without_recipe},
     {22, note_what_is_left_out},
     {23, tell_records_apart},
+    {24, note_what_streams_read},
     {27, add_headers_of_recipes},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));

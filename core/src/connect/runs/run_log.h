@@ -38,6 +38,13 @@ void record_run_end(Store& store, const std::string& actor, const RunResult& res
 // Whether an earlier full read missed nearly all rows of the stream's table too, and none has brought them since.
 bool rows_were_held_back(db::Connection& db, const StreamKey& key);
 
+// The last real run that read all that the stream's code asks for, where the connector was in this version.
+std::optional<std::int64_t> last_ok_run(db::Connection& db, const StreamKey& key, std::int64_t version);
+
+// Whether signs of a changing list have held the stream back before: the same ones in its last run, or any in both of
+// its last two.
+bool were_signs_heeded(db::Connection& db, const StreamKey& key, std::int64_t signs);
+
 struct HeldBackRows {
     StreamKey key;
     std::int64_t rows;

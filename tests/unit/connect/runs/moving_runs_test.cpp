@@ -61,7 +61,7 @@ TEST_F(MovingRuns, ReadAListAgainThatMovedMeanwhile) {
         if (page == 2 && !std::exchange(done, true)) edit(0), edit(1);
     };
     EXPECT_EQ(members(run({{"advance", true}}), {"status", "complete", "readings", "watermark", "same_key"}),
-              R"(["ok",true,2,"2024-01-01T11:00:01Z",null])");
+              R"(["ok",true,3,"2024-01-01T11:00:01Z",null])");
     EXPECT_EQ(live(), "0 1 2 3 4 5 6 7 8");
 
     EXPECT_EQ(members(run({{"advance", true}}), {"status", "watermark_used", "fetched"}),

@@ -14,12 +14,12 @@
 
 namespace tavro {
 
-// Tells whether the lists of a service stood still while they were read. Where one is read by page numbers or offsets, a
-// record that leaves its place moves all later ones, and the next page begins too late or too early.
+// Tells whether the lists of a service stood still while they were read. Where one is read by page numbers or offsets,
+// a record that leaves its place moves all later ones, and the next page begins too late or too early.
 //
-// It is given each answer, and each record in the order in which the script emitted it. Signs of a list that moved are a
-// record that comes again in another page of it, and a total that goes down. A record that two lists have in common is
-// none. Several threads may use it.
+// It is given each answer, and each record in the order in which the script emitted it. Signs of a list that moved are
+// a record that comes again in another page of it, and a total that goes down. A record that two lists have in common
+// is none. Several threads may use it.
 class ListWatch {
   public:
     struct Record {
@@ -37,13 +37,13 @@ class ListWatch {
     // Ends a reading, and tells whether another one can find more. `missing` is the number of stored rows that a full
     // read did not bring, and `moves_on` says that the next run does not read these lists from their start.
     bool end_reading(std::int64_t missing, bool moves_on);
-    // The signs that records slipped into a page that was read already, as a hash. Absent where there are none. A list at
-    // rest shows the same ones each time, such as one that names a person twice who is in two teams.
+    // The signs that records slipped into a page that was read already, as a hash. Absent where there are none. A list
+    // at rest shows the same ones each time, such as one that names a person twice who is in two teams.
     std::optional<std::size_t> signs_of_change();
     // Whether two readings missed the rows that the last one did not bring, or nothing can have hidden them.
     bool shows_what_is_gone();
-    // How many records the service may leave out of each reading. One without a fixed order, as for records of one time,
-    // gives others twice in their place.
+    // How many records the service may leave out of each reading. One without a fixed order, as for records of one
+    // time, gives others twice in their place.
     std::size_t may_have_left_out();
     // The cursor up to which every record was read although later ones were skipped. Absent unless the pages came in
     // the ascending order of their cursors.

@@ -92,7 +92,8 @@ void record_run_end(Store& store, const std::string& actor, const RunResult& run
             "unmapped=?, list_changed=? WHERE id=?",
             status_word(run.status), run.elapsed_ms, run.script.calls, status_counts(run.script), run.script.calls,
             run.tally.fetched, run.tally.rows_written, run.tally.rejected, run.is_complete(), reason_of(run),
-            run.net.retries, run.net.rate_limited, run.net.waited_ms, run.held_back, unmapped_list(run), run.list_changed, run.id);
+            run.net.retries, run.net.rate_limited, run.net.waited_ms, run.held_back, unmapped_list(run),
+            run.list_changed, run.id);
         if (!run.dry_run && run.tally.fetched > 0)
             db.run(
                 "UPDATE _tavro_connector_runs SET unmapped=NULL WHERE unmapped IS NOT NULL AND connector=? "
@@ -115,7 +116,7 @@ bool rows_were_held_back(db::Connection& db, const StreamKey& key) {
 
 std::optional<std::int64_t> last_ok_run(db::Connection& db, const StreamKey& key, std::int64_t version) {
     for (auto& run : db.query("SELECT id, version FROM _tavro_connector_runs WHERE connector=? AND stream=? "
-                              "AND dry_run=0 AND connection=? AND status='ok' ORDER BY id DESC LIMIT 1",
+                              "AND dry_run=0 AND connection=? AND status='ok' AND complete=1 ORDER BY id DESC LIMIT 1",
                               key.connector, key.stream, key.connection))
         if (run.integer(1) == version) return run.integer(0);
     return std::nullopt;

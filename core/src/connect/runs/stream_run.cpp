@@ -159,8 +159,8 @@ class Run {
         if (result_.list_changed || has_lost_records()) result_.status = RunStatus::partial;
     }
 
-    // What the next run reads from its start again passes over nothing for good. Elsewhere, signs that no further reading
-    // clears up hold the stream back for a run or two.
+    // What the next run reads from its start again passes over nothing for good. Elsewhere, signs that no further
+    // reading clears up hold the stream back for a run or two.
     std::optional<std::int64_t> new_signs_of_change() {
         const auto signs = moves_on() ? lists_.signs_of_change() : std::nullopt;
         if (!signs) return std::nullopt;
@@ -408,8 +408,8 @@ class Run {
     RecordLoader loader_;
 
     const Clock::time_point began_ = Clock::now();
-    unsigned calls_before_ = 0;  // of the earlier readings
-    std::int64_t missing_ = 0;   // rows that a full read did not bring
+    unsigned calls_before_ = 0;       // of the earlier readings
+    std::int64_t missing_ = 0;        // rows that a full read did not bring
     std::int64_t missing_since_ = 0;  // those that no run has brought since this one count as deleted
     bool query_refused_for_now_ = false;
     std::vector<std::string> kept_;  // missing records that the service still has

@@ -208,8 +208,8 @@ class Stream {
             std::optional<Json> least = page[0].record.changed, greatest = least;
             for (const auto& [record, team] : page) {
                 rows[record.id] = {record.version, run_};
-                seen.push_back({static_cast<std::size_t>(record.id),
-                                std::hash<std::string>()(fmt::format("{} {}", record.id, record.version))});
+                seen.push_back(
+                    {static_cast<std::size_t>(record.id), static_cast<std::size_t>(record.id * 1000 + record.version)});
                 if (cursor_greater(*least, record.changed)) least = record.changed;
                 keep_greater_cursor(greatest, record.changed);
             }
@@ -258,13 +258,17 @@ struct Faults {
     int live_marked_deleted = 0;  // after any run
     int deleted_stay = 0;
     int partial_at_rest = 0;  // runs
-    int kept_partial = 0;     // more of them in a row than two
+    int kept_partial = 0;     // runs after two others that were partial
 
-    Faults& operator+=(const Faults& other) {
+    void add(const Faults& other) {
         for (const auto member : {&Faults::histories, &Faults::lost, &Faults::live_marked_deleted,
                                   &Faults::deleted_stay, &Faults::partial_at_rest, &Faults::kept_partial})
             this->*member += other.*member;
-        return *this;
+    }
+    int harm() const { return lost + live_marked_deleted; }
+    std::string text() const {
+        return fmt::format("{} histories: {} lost, {} marked while live, {} stay, {} partial at rest", histories, lost,
+                           live_marked_deleted, deleted_stay, partial_at_rest);
     }
 };
 
@@ -295,39 +299,38 @@ Faults play(const Habits& habits, unsigned seed, bool is_watched) {
     return faults;
 }
 
-std::vector<Habits> all_habits() {
+std::vector<Habits> all_habits(Progress progress) {
     std::vector<Habits> all;
     for (const auto order : {Order::by_number, Order::newest_first, Order::oldest_change_first,
                              Order::newest_change_first, Order::by_team, Order::by_status})
         for (const auto paging : {Paging::by_position, Paging::by_cursor})
             for (const auto total : {Total::absent, Total::exact, Total::estimate})
-                for (const auto progress : {Progress::none, Progress::watermark, Progress::state})
-                    for (const bool names_twice : {false, true})
-                        for (const bool allows_one_reading : {false, true})
-                            all.push_back({order, paging, total, names_twice, progress, allows_one_reading});
-    return all;
-}
-
-Faults play_all(bool is_watched, const std::function<bool(const Habits&)>& concerns) {
-    const auto rounds = parse_integer(env("TAVRO_LISTS").value_or("")).value_or(8);
-    Faults all;
-    for (const auto& habits : all_habits())
-        for (unsigned seed = 0; concerns(habits) && seed < rounds; ++seed) all += play(habits, seed, is_watched);
+                for (const bool names_twice : {false, true})
+                    for (const bool allows_one_reading : {false, true})
+                        all.push_back({order, paging, total, names_twice, progress, allows_one_reading});
     return all;
 }
 
 TEST(MovingLists, LeaveNextToNoRecordBehind) {
-    for (const auto progress : {Progress::none, Progress::watermark, Progress::state})
-        for (const bool fixed : {true, false})
-            for (const bool one : {true, false})
-                for (const bool watched : {true, false}) {
-                    const auto f = play_all(watched, [&](const Habits& h) {
-                        return h.progress == progress && h.has_fixed_order() == fixed && h.allows_one_reading == one;
-                    });
-                    fmt::print("progress {} fixed {} one {} watched {}: {} lost {} marked {} stay {} partial {} kept {}\n",
-                               static_cast<int>(progress), fixed, one, watched, f.histories, f.lost,
-                               f.live_marked_deleted, f.deleted_stay, f.partial_at_rest, f.kept_partial);
-                }
+    const auto rounds = parse_integer(env("TAVRO_LISTS").value_or("")).value_or(2);
+    for (const auto progress : {Progress::none, Progress::watermark, Progress::state}) {
+        Faults in_order, in_none, unwatched;
+        for (const auto& habits : all_habits(progress)) {
+            for (unsigned seed = 0; seed < rounds; ++seed) {
+                const auto faults = play(habits, seed, true);
+                EXPECT_EQ(faults.kept_partial, 0);
+                EXPECT_EQ(habits.paging == Paging::by_cursor ? faults.lost : 0, 0);
+                EXPECT_EQ(habits.has_fixed_order() && !habits.names_twice ? faults.deleted_stay : 0, 0);
+                (habits.has_fixed_order() ? in_order : in_none).add(faults);
+                if (habits.has_fixed_order()) unwatched.add(play(habits, seed, false));
+            }
+        }
+        EXPECT_LT(in_order.harm(), in_order.histories / 25) << in_order.text();
+        EXPECT_GT(unwatched.harm(), 2 * in_order.harm() + 5) << "so the model shows nothing";
+        if (env("TAVRO_LISTS"))
+            fmt::print("{}\n  without a fixed order, {}\n  unwatched, {}\n", in_order.text(), in_none.text(),
+                       unwatched.text());
+    }
 }
 
 }  // namespace

@@ -150,7 +150,8 @@ TEST_F(MovingRuns, TakeAListForWhatItIsThatNamesARecordTwice) {
 // 5 calls allow one reading of 3. Of the signs that two runs in a row have seen, the third one asks no more.
 TEST_F(MovingRuns, HoldAStreamBackForTwoRunsAtMost) {
     prepare(kPages, kIncremental);
-    for (const auto& [time, status] : {std::pair(3, "partial"), {4, "partial"}, {5, "ok"}}) {
+    for (const auto& [time, status] :
+         std::vector<std::pair<int, std::string>>{{3, "partial"}, {4, "partial"}, {5, "ok"}}) {
         serve(fmt::format(R"([[{{"id":1,"at":1}},{{"id":2,"at":2}}],[{{"id":1,"at":{}}},{{"id":3,"at":4}}]])", time));
         EXPECT_EQ(run({{"advance", true}, {"max_pages", 5}})["status"], status);
     }

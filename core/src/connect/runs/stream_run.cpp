@@ -281,12 +281,14 @@ class Run {
         const auto look = look_again(context_, run_, plan_.call_budget - result_.script.calls);
         result_.script.calls += look.calls;
         kept_ = look.kept;
-        // Where the list has hidden some of those that were asked for, it may have hidden the others too.
-        if (look.asked_for_all || kept_.empty())
-            missing_since_ = look.asked_for_all ? kAllMissing : missed_twice_since();
+        if (look.asked_for_all)
+            missing_since_ = kAllMissing;
+        else if (kept_.empty())  // A list that has hidden some of those that were asked for may have hidden the others.
+            missing_since_ = missed_twice_since();
     }
 
-    // Two readings must miss a row. Where the calls allow only one, the last run's was the other.
+    // Two readings must miss a row. Where the calls allow only one, that of the last run was the other. What a service
+    // without a fixed order leaves out comes again in a later run, so the rows that are missing for longer are gone.
     std::int64_t missed_twice_since() {
         auto db = store_reader(store_);
         const auto since = lists_.shows_what_is_gone()

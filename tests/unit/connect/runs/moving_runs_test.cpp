@@ -14,6 +14,10 @@ using testing::Not;
 struct MovingRuns : RunSpace {
     static constexpr const char* kIncremental = R"({"mapping":{"at":"at"},"incremental":{"cursor_field":"at"}})";
 
+    static constexpr const char* kWithFetch = R"js({"mapping":{"open":"open"},"types":{"open":"boolean"},
+        "write":{"update":"function run() {}","fetch":
+        "function run(ctx) { const a = ctx.http.get('/items/' + ctx.write.id, ctx.write.row); if (a.status !== 200) throw a.status; ctx.emit(a.json) }"}})js";
+
     struct Item {
         int id;
         std::string at;
@@ -181,9 +185,7 @@ TEST_F(MovingRuns, ReadOnceWhereTheTotalShowsThatEveryRecordCame) {
 
 TEST_F(MovingRuns, AskForMissingRecordsWhereTheyCan) {
     fill(6);
-    prepare(kPages, R"js({"mapping":{"open":"open"},"types":{"open":"boolean"},
-        "write":{"update":"function run() {}","fetch":
-        "function run(ctx) { const a = ctx.http.get('/items/' + ctx.write.id, ctx.write.row); if (a.status !== 200) throw a.status; ctx.emit(a.json) }"}})js");
+    prepare(kPages, kWithFetch);
     run();
     for (const int id : {1, 2, 3}) remove(id);
     provider.on("/items/1", Reply::status(404));
@@ -194,6 +196,20 @@ TEST_F(MovingRuns, AskForMissingRecordsWhereTheyCan) {
     EXPECT_EQ(live(), "0 2 3 4 5");
     EXPECT_EQ(members(run(), {"http_calls"}), "[2]") << "a service may still give what is in its bin";
     EXPECT_EQ(live(), "0 4 5");
+}
+
+TEST_F(MovingRuns, TakeTheAnswerForOneRecordForNoOther) {
+    fill(8);
+    prepare(kPages, kWithFetch);
+    run();
+    for (const int id : {0, 1}) {
+        remove(id);
+        provider.on(fmt::format("/items/{}", id), Reply::status(404));
+    }
+    for (const auto* left : {"0 1 2 3 4 5 6 7", "2 3 4 5 6 7"}) {
+        EXPECT_EQ(members(run({{"max_pages", 4}}), {"status", "http_calls"}), R"(["ok",4])");
+        EXPECT_EQ(live(), left);
+    }
 }
 
 TEST_F(MovingRuns, MarkNearlyAllRowsOnlyWhenASecondRunMissesThemToo) {

@@ -38,8 +38,8 @@ void record_run_end(Store& store, const std::string& actor, const RunResult& res
 // Whether an earlier full read missed nearly all rows of the stream's table too, and none has brought them since.
 bool rows_were_held_back(db::Connection& db, const StreamKey& key);
 
-// The last real run that read all that the stream's code asks for, where the connector was in this version.
-std::optional<std::int64_t> last_ok_run(db::Connection& db, const StreamKey& key, std::int64_t version);
+// The last real run after `earlier_form` that read all that the stream's code asks for and wrote each record, or 0.
+std::int64_t last_whole_reading(db::Connection& db, const StreamKey& key, std::int64_t earlier_form);
 
 // Whether signs of a changing list have held the stream back before: the same ones in its last run, or any in both of
 // its last two.

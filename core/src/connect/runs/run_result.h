@@ -50,6 +50,7 @@ struct RunResult {
     // The signs that it did in the last reading too, as a hash, where records may be missing for good.
     std::optional<std::int64_t> list_changed = {};
     std::vector<std::string> mapping_never_matched = {};
+    std::vector<std::string> absent_fields = {};  // columns that keep their values, because no record has the field
     std::int64_t elapsed_ms = 0;
     bool cut_short = false;  // by a cancel, the network or a provider that speaks only of this moment
     HostNetStats net = {};   // what the connection sent meanwhile, whoever sent it
@@ -79,6 +80,9 @@ struct RunResult {
 std::string list_changed_sentence(const RunResult& result);
 // For a run with `same_key`.
 std::string same_key_sentence(const RunResult& result);
+
+// For a run with `absent_fields`.
+std::string absent_fields_sentence(const std::vector<std::string>& columns);
 
 // For a run whose tally has `unmapped` members.
 std::string unmapped_sentence(const RunResult& result);

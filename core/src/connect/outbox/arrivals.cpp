@@ -85,21 +85,38 @@ bool was_value(const db::Statement& old, const Json& value) {
     return is_same_value(number ? Json(*number) : old.json(1), value);
 }
 
-// Whether the record differs from the row only by values that the row had until lately.
-bool shows_replaced_values(db::StatementCache& sql, std::string_view table, const RowKey& row, const Json& record) {
-    auto differing = differing_values(sql, table, row, record);
-    if (differing.empty()) return false;
+// The values without those that the row had until lately.
+Json without_replaced(db::StatementCache& sql, std::string_view table, const RowKey& row, Json values) {
     auto& replaced =
         sql.bound(fmt::format("SELECT column_name, old FROM _tavro_history WHERE table_name=? AND op='update' "
                               "AND at > datetime('now',?) AND row_key=(SELECT json_array({}) FROM {} "
                               "WHERE _source_id=? AND _connection=?)",
                               sql::idents(history_key_columns(sql.db(), table)), sql::ident(table)),
                   table, kUsualLag, row.source_id, row.connection);
-    while (!differing.empty() && replaced.step()) {
+    while (!values.empty() && replaced.step()) {
         const auto column = replaced.text(0);
-        if (differing.contains(column) && was_value(replaced, differing.at(column))) differing.erase(column);
+        if (values.contains(column) && was_value(replaced, values.at(column))) values.erase(column);
     }
-    return differing.empty();
+    return values;
+}
+
+// Whether the record differs from the row only by values that the row had until lately.
+bool shows_replaced_values(db::StatementCache& sql, std::string_view table, const RowKey& row, const Json& record) {
+    const auto differing = differing_values(sql, table, row, record);
+    return !differing.empty() && without_replaced(sql, table, row, differing).empty();
+}
+
+std::string was_written_until(std::int64_t last_run, const StreamRun& run) {
+    if (last_run == 0) return "false";
+    return fmt::format("(_connection={} AND _import_id<={})", sql::literal(run.connection), last_run);
+}
+
+bool shall_be_replaced(db::StatementCache& sql, const StreamRun& run, const RowKey& row) {
+    if (run.earlier_form == 0) return false;
+    auto& found = sql.bound(fmt::format("SELECT 1 FROM {} WHERE _source_id=? AND _connection=? AND {}",
+                                        sql::ident(run.shape.target_table), is_of_earlier_form(run)),
+                            row.source_id, row.connection);
+    return found.step();
 }
 
 std::string noted(const StreamRun& run) {
@@ -111,6 +128,10 @@ std::string noted(const StreamRun& run) {
 
 }  // namespace
 
+std::string is_of_earlier_form(const StreamRun& run) { return was_written_until(run.earlier_form, run); }
+
+std::string is_of_earlier_source(const StreamRun& run) { return was_written_until(run.earlier_source, run); }
+
 bool is_later(const RecordVersion& version, const RecordVersion& other) {
     return compare_times(version.source_updated_at, other.source_updated_at) > 0;
 }
@@ -120,7 +141,7 @@ Arrival arrival_of(db::StatementCache& sql, const StreamRun& run, const RowKey& 
     const auto& table = run.shape.target_table;
     const auto brought = RecordVersion::of(record);
     if (is_same_version(known, brought)) return Arrival::known;
-    if (is_later(brought, known)) return Arrival::newer;
+    if (is_later(brought, known) || shall_be_replaced(sql, run, row)) return Arrival::newer;
     const auto note = find_note(sql, table, row);
     const bool came_meanwhile = note && note->last_run >= run.id;
     if (is_later(known, brought))
@@ -136,6 +157,22 @@ bool is_older_copy(db::StatementCache& sql, std::string_view table, const RowKey
     if (is_same_version(known, shown) || is_later(shown, known)) return false;
     const auto note = find_note(sql, table, row);
     return note && note->is_recent && shows_replaced_values(sql, table, row, record);
+}
+
+bool had_lately(db::StatementCache& sql, std::string_view table, const RowKey& row, const Json& values) {
+    return without_replaced(sql, table, row, values).size() < values.size();
+}
+
+bool may_be_newer(db::StatementCache& sql, const OutboxEntry& entry, const SyncedRow& row, const Json& answer) {
+    const auto answered = RecordVersion::of(answer);
+    if (is_later(row.version, answered)) return true;
+    // A row that waits was last written by a person.
+    if (is_later(answered, row.version) || row.state != state_word(SyncState::synced)) return false;
+    auto& written = sql.bound(fmt::format("SELECT 1 FROM {} WHERE _source_id=? AND _connection=? AND _updated_at > "
+                                          "(SELECT at FROM _tavro_outbox WHERE id=?)",
+                                          sql::ident(entry.table_name)),
+                              row.key.source_id, row.key.connection, entry.id);
+    return written.step();
 }
 
 void note_version(db::StatementCache& sql, std::string_view table, const RowKey& row) {
@@ -159,9 +196,9 @@ std::string no_version_noted(const StreamRun& run) {
 // SQLite reads most times in whatever zone, and the others compare as texts.
 std::string is_surely_newer(const StreamRun& run, std::string_view updated_at) {
     return fmt::format(
-        "NOT EXISTS ({0}) AND NOT coalesce(julianday({1}) < julianday(_source_updated_at), {1} < _source_updated_at, "
-        "0)",
-        noted(run), updated_at);
+        "({2} OR (NOT EXISTS ({0}) AND NOT coalesce(julianday({1}) < julianday(_source_updated_at), "
+        "{1} < _source_updated_at, 0)))",
+        noted(run), updated_at, is_of_earlier_form(run));
 }
 
 }  // namespace tavro

@@ -151,6 +151,16 @@ TEST_F(WritebackConflict, AnOlderCopyOfTheRecordDecidesNothing) {
     }
 }
 
+TEST_F(WritebackConflict, IsFoundInAnotherSourceWhateverItsTimes) {
+    const Json stream = json(R"({"mapping":{"at":"at"},"updated_at":"at"})");
+    start(stream);
+    load(R"([{"id":"a","name":"Ada","size":1,"at":"2025-01-01"}])");
+    upsert(R"([{"id":"a","size":2}])");
+    define_stream(stream, R"({"client_headers":{"X-Tenant":"live"}})");
+    load(R"([{"id":"a","name":"Ada","size":7,"at":"2024-01-01"}])");
+    EXPECT_EQ(row_a("size, _sync_state"), "2,conflict");
+}
+
 TEST_F(WritebackConflict, ATimeFarAheadHidesNoLaterChange) {
     define_stream({{"mapping", {{"at", "at"}}}, {"updated_at", "at"}, {"write", {{"fetch", fetch_code()}}}});
     connect();
@@ -244,6 +254,19 @@ TEST_F(WritebackConflict, IsNoneWithAValueThatOnlySeemedRefused) {
     upsert(R"([{"id":"a","size":3}])");
     load(R"([{"id":"a","name":"Ada","size":2,"open":true}])");
     EXPECT_EQ(row_a("size, _sync_state"), "3,pending_update");
+}
+
+TEST_F(WritebackConflict, AChangeThatSeemedRefusedIsOverOnceARunBringsIt) {
+    start();
+    provider.on("/items/a", Reply::json(json(kRecords)[0]));
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    EXPECT_EQ(row_a("_sync_state"), "failed");
+    load(R"([{"id":"a","name":"Ada B.","size":1,"open":true}])");
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Ada B.,2,failed");
+    load(R"([{"id":"a","name":"Ada B.","size":2,"open":true}])");
+    EXPECT_EQ(row_a("name, size, _sync_state, _sync_error"), "Ada B.,2,synced,null");
+    EXPECT_EQ(entries("status, error"), "done,null");
 }
 
 TEST_F(WritebackConflict, KeepingOnesOwnIsANewWriteForTheProvider) {

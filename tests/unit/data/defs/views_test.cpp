@@ -206,7 +206,7 @@ class LargeViews : public Views {
         shop.execute(
             "CREATE TABLE visits(id, page);"
             "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<60000) "
-            "INSERT INTO visits SELECT i, hex(zeroblob(200)) FROM n");
+            "INSERT INTO visits SELECT i, hex(zeroblob(50)) FROM n");
         define("busy", "SELECT 'old' AS state, id, page FROM visits", true);
         with_writer(shop, "ana", [](db::Connection& db) {
             db.run("UPDATE _tavro_matviews SET sql='SELECT ''new'' AS state, id, page FROM visits'");
@@ -265,7 +265,7 @@ TEST_F(LargeViews, NeitherReadThemselvesNorForgetTheEarlierView) {
     }
     EXPECT_EQ(states(), R"([["old",60000]])");
     // A view that does not compile forbids no other.
-    shop.execute("CREATE VIEW broken AS SELECT nothing FROM nowhere");
+    shop.execute("CREATE VIEW broken AS SELECT a FROM nowhere");
     EXPECT_EQ(define("busy", "SELECT 'newer' AS state, id, page FROM visits", true)["rows"], kRows);
     define("busy", "SELECT 'plain' AS state");
     delete_unread_tables(shop);

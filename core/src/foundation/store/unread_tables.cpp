@@ -17,7 +17,7 @@ namespace {
 // Somebody who waits gets the writer after the shorter time. The longer one lets records of reads in, and keeps the
 // journal short.
 constexpr std::chrono::milliseconds kShortTurn{5}, kLongTurn{100};
-// A drop takes less time than a turn. A new name takes some too, since SQLite reads all definitions for it.
+// So few rows are dropped at once. A new name may take longer, because SQLite reads all definitions for it.
 constexpr std::int64_t kFewRows = 50'000;
 constexpr int kRowsInAStep = 100;
 constexpr std::size_t kNameBytes = 8;

@@ -8,18 +8,32 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 
 #include "base/error.h"
+#include "base/files.h"
+#include "base/text.h"
 
 #ifdef __APPLE__
 #include <libproc.h>
 #include <malloc/malloc.h>
+#include <sys/sysctl.h>
 #else
 #include <malloc.h>
 #include <sys/prctl.h>
 #endif
 
 namespace tavro::platform {
+
+namespace {
+
+std::chrono::seconds time_of(clockid_t clock) {
+    timespec time{};
+    ::clock_gettime(clock, &time);
+    return std::chrono::seconds(time.tv_sec);
+}
+
+}  // namespace
 
 #ifdef __APPLE__
 
@@ -39,6 +53,13 @@ void exchange_paths(const std::filesystem::path& a, const std::filesystem::path&
 std::filesystem::path program_path() {
     char path[PROC_PIDPATHINFO_MAXSIZE];
     return ::proc_pidpath(::getpid(), path, sizeof path) > 0 ? path : "";
+}
+
+Uptime uptime() {
+    char run[64] = {};
+    std::size_t size = sizeof run - 1;
+    ::sysctlbyname("kern.bootsessionuuid", run, &size, nullptr, 0);
+    return {run, time_of(CLOCK_MONOTONIC)};
 }
 
 // This system's allocator needs no advice.
@@ -71,6 +92,11 @@ void exchange_paths(const std::filesystem::path& a, const std::filesystem::path&
 std::filesystem::path program_path() {
     std::error_code unknown;
     return std::filesystem::read_symlink("/proc/self/exe", unknown);
+}
+
+Uptime uptime() {
+    return {std::string(trim(read_if_present("/proc/sys/kernel/random/boot_id").value_or(""))),
+            time_of(CLOCK_BOOTTIME)};
 }
 
 void set_memory_areas(const MemoryAreas& areas) {

@@ -3,8 +3,10 @@
 #include <spawn.h>
 
 #include <array>
+#include <chrono>
 #include <cstddef>
 #include <filesystem>
+#include <string>
 
 // The calls that differ between Linux and macOS.
 namespace tavro::platform {
@@ -21,6 +23,14 @@ void exchange_paths(const std::filesystem::path& a, const std::filesystem::path&
 
 // The file of the running program; empty when the system does not tell it.
 std::filesystem::path program_path();
+
+// How long the machine has been running, its sleep included. Nobody can set this clock. It begins anew whenever the
+// machine starts, so it tells the time between two moments of the same run only.
+struct Uptime {
+    std::string run;  // a name that no other run has; empty when the system tells none
+    std::chrono::seconds time;
+};
+Uptime uptime();
 
 // The areas from which the allocator serves all threads.
 struct MemoryAreas {

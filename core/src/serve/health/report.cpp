@@ -116,15 +116,6 @@ Names waiting_changes(db::Connection& db, const VisibleStreams& visible, bool se
     return problems;
 }
 
-// A copy made before a drop bears the name of what was dropped.
-std::string backup_name(const Backup& backup, bool sees_everything) {
-    const auto end = backup.name.rfind('-');
-    for (const std::string_view kind : {"before-drop", "before-purge"})
-        if (!sees_everything && backup.name.starts_with(kind) && end > kind.size())
-            return std::string(kind) + backup.name.substr(end);
-    return backup.name;
-}
-
 const std::string kLastRuns = fmt::format(R"sql(WITH RECURSIVE {}
 SELECT r.connector, r.stream, r.status, r.started, r.id, r.table_name FROM streams s JOIN _tavro_connector_runs r ON r.id=(
     SELECT max(id) FROM _tavro_connector_runs WHERE connector=s.connector AND stream=s.stream AND dry_run=0)
@@ -272,7 +263,8 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     });
     const auto questions =
         parts.read("questions", std::size_t{0}, [&](auto&) { return question_list(caller)["questions"].size(); });
-    const auto backup = last_backup(caller.store);
+    auto backup = last_backup(caller.store);
+    if (backup && !known.sight.sees_everything()) backup = backup_name_without_object(*backup);
     const auto changed = parts.read("MCP tools", none, mcp_pending_drifts);
     const auto servers = parts.read("MCP servers", none, mcp_troubled_servers);
     auto refusals = parts.read("sign-ins", Names(), failed_connection_checks);
@@ -339,7 +331,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
                    {"mcp_tool_drift", changed},
                    {"mcp_connections", servers},
                    {"sealed_tables", sealed},
-                   {"last_backup", backup ? Json(backup_name(*backup, known.sight.sees_everything())) : Json()},
+                   {"last_backup", or_null(backup)},
                    {"encrypted_at_rest", caller.store.encrypted_at_rest()}});
     return {std::move(report), std::move(problems)};
 }

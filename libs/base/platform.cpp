@@ -50,6 +50,13 @@ void exchange_paths(const std::filesystem::path& a, const std::filesystem::path&
     if (::renamex_np(a.c_str(), b.c_str(), RENAME_SWAP) != 0) throw Error(std::strerror(errno));
 }
 
+bool allocate(int file, std::uintmax_t length) {
+    const auto size = static_cast<off_t>(length);
+    if (::ftruncate(file, 0) != 0) return false;
+    fstore_t room{F_ALLOCATEALL, F_PEOFPOSMODE, 0, size, 0};
+    return size == 0 || (::fcntl(file, F_PREALLOCATE, &room) == 0 && ::ftruncate(file, size) == 0);
+}
+
 std::filesystem::path program_path() {
     char path[PROC_PIDPATHINFO_MAXSIZE];
     return ::proc_pidpath(::getpid(), path, sizeof path) > 0 ? path : "";
@@ -87,6 +94,14 @@ short close_descriptors_from(int first, posix_spawn_file_actions_t& actions) {
 
 void exchange_paths(const std::filesystem::path& a, const std::filesystem::path& b) {
     if (::renameat2(AT_FDCWD, a.c_str(), AT_FDCWD, b.c_str(), RENAME_EXCHANGE) != 0) throw Error(std::strerror(errno));
+}
+
+bool allocate(int file, std::uintmax_t length) {
+    if (::ftruncate(file, 0) != 0) return false;
+    if (length == 0 || ::posix_fallocate(file, 0, static_cast<off_t>(length)) == 0) return true;
+    // Some file systems keep the part for which there was room.
+    if (::ftruncate(file, 0) != 0) throw Error(std::strerror(errno));
+    return false;
 }
 
 std::filesystem::path program_path() {

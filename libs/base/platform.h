@@ -5,6 +5,7 @@
 #include <array>
 #include <chrono>
 #include <cstddef>
+#include <cstdint>
 #include <filesystem>
 #include <string>
 
@@ -20,6 +21,10 @@ short close_descriptors_from(int first, posix_spawn_file_actions_t& actions);
 
 // Gives each of two files or folders the other's name, in one step. Fails with the system's reason.
 void exchange_paths(const std::filesystem::path& a, const std::filesystem::path& b);
+
+// Makes the open file so long, with room on the disk for all of it. False when there is none, and the file is then
+// empty.
+bool allocate(int file, std::uintmax_t length);
 
 // The file of the running program; empty when the system does not tell it.
 std::filesystem::path program_path();

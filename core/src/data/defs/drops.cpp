@@ -148,7 +148,9 @@ std::optional<std::string> drop_after_backup(const Caller& caller, VisibleDefini
     if (!kind.loses_rows) {
         check(*store_reader(caller.store));
         const auto backup = backup_before_view_drop(caller.store, name);
-        with_writer(caller.store, caller.person.email, drop);
+        WriterLock writer(caller.store, caller.person.email);
+        writer.use_reserve();
+        in_one_transaction(writer, drop);
         return backup.filename();
     }
     TableDrop table(caller.store, caller.person.email);
@@ -237,7 +239,9 @@ bool TableDrop::are_held_by(const std::string& copy) try {
 }
 
 void TableDrop::drop(const std::function<void(db::Connection&)>& body) {
-    with_writer(store_, actor_, [&](db::Connection& db) {
+    WriterLock writer(store_, actor_);
+    writer.use_reserve();
+    in_one_transaction(writer, [&](db::Connection& db) {
         for (const auto& table : closed_) {
             if (!closed_tables(db).contains(table))
                 throw Error(fmt::format("'{}' was replaced while the copy was made: nothing was dropped", table));

@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "db/statement_cache.h"
+#include "store/disk_reserve.h"
 #include "store/journal.h"
 #include "store/layout.h"
 #include "store/reader_pool.h"
@@ -112,6 +113,7 @@ class Store::Connections {
         last_write_ = writer_used_ = std::chrono::steady_clock::now();
         write_->end();
         restore_writer();
+        if (loan_) return_reserve();
         const bool schema_changed = notice_schema();
         ++writes_;
         turns_.unlock();
@@ -139,13 +141,24 @@ class Store::Connections {
         writer_.batch("PRAGMA synchronous=FULL");
     }
 
+    // What is deleted would otherwise be overwritten, and that goes through the journal too.
+    void use_reserve() {
+        auto* reserve = store_.hooks_.reserve;
+        if (loan_ || !reserve || !reserve->is_needed()) return;
+        loan_.emplace(reserve);
+        writer_.batch("PRAGMA secure_delete=FAST");
+    }
+
     std::chrono::steady_clock::time_point last_write() const { return last_write_; }
 
     void fold_journal() {
         if (!journal_.is_due()) return;
         // A copy needs the journal until its end, and nobody should wait in vain.
         const std::unique_lock no_copy(store_.backup_turn_, std::try_to_lock);
-        if (no_copy) journal_.fold([this](std::chrono::milliseconds patience) { return empty_journal(patience); });
+        if (!no_copy) return;
+        // The file may have to grow before the journal can shrink.
+        const DiskReserve::Loan loan(store_.hooks_.reserve);
+        journal_.fold([this](std::chrono::milliseconds patience) { return empty_journal(patience); });
     }
     void fold_journal_next() { journal_.ask(); }
 
@@ -205,6 +218,22 @@ class Store::Connections {
             spdlog::error("the tables of '{}' cannot be read: {}", store_.workspace_, error.what());
             return true;
         }
+    }
+
+    // The journal keeps its length while it is short, because the next writes need one even where the workspace's file
+    // has room for them.
+    void return_reserve() noexcept {
+        sqlite3_exec(writer_.handle(), "PRAGMA secure_delete=ON", nullptr, nullptr, nullptr);
+        const bool is_long = journal_.length() > store_.hooks_.reserve->whole();
+        int length = 0, copied = 0;
+        sqlite3_busy_timeout(writer_.handle(), 0);
+        const auto result = sqlite3_wal_checkpoint_v2(writer_.handle(), "main",
+                                                      is_long ? SQLITE_CHECKPOINT_TRUNCATE : SQLITE_CHECKPOINT_PASSIVE,
+                                                      &length, &copied);
+        sqlite3_busy_timeout(writer_.handle(), db::kBusyTimeoutMs);
+        // Whoever still reads keeps the journal from being emptied, and the next folding waits for them.
+        if (result != SQLITE_OK || copied < length) journal_.ask();
+        loan_.reset();
     }
 
     // Copies into the file what no read needs in the journal any more, while others write. False when the file does not
@@ -288,6 +317,7 @@ class Store::Connections {
     std::atomic<std::chrono::steady_clock::time_point> writer_used_ = std::chrono::steady_clock::now();
     std::atomic<std::chrono::steady_clock::time_point> last_write_ = std::chrono::steady_clock::now();
     bool commits_synced_ = false;
+    std::optional<DiskReserve::Loan> loan_;
     JournalFolding journal_{store_.file_};
     std::optional<std::int64_t> seen_schema_;
     WriterTurns turns_{kWaitingSideWrites, [this](const auto& batch) { commit_side_writes(batch); }};
@@ -305,6 +335,8 @@ Store::Store(std::filesystem::path data_dir, std::string workspace, std::string_
     remove_leftovers(file);
     file_ = std::move(file);
     key_hex_ = std::move(key_hex);
+    // The opening writes, too: the journal's index, and what an upgrade changes.
+    const DiskReserve::Loan loan(hooks_.reserve);
     connections_ = std::make_unique<Connections>(*this);
     // An earlier process may have ended between a change of the tables and what follows it.
     if (hooks_.after_schema_change) const WriterLock writer(*this, "system");
@@ -373,6 +405,8 @@ WriterLock::WriterLock(Store& store, std::string_view actor)
     : store_(store), db_(store.connections_->lock_writer(actor)) {}
 
 bool WriterLock::wanted() const { return store_.connections_->writer_wanted(); }
+
+void WriterLock::use_reserve() { store_.connections_->use_reserve(); }
 
 void WriterLock::sync_commits() { store_.connections_->sync_commits(); }
 

@@ -19,6 +19,7 @@
 // A connection that has met a damaged page is replaced afterwards, so the sound tables go on working.
 namespace tavro {
 
+class DiskReserve;
 class Store;
 struct ScriptMasks;
 struct PooledReader;
@@ -36,6 +37,8 @@ struct StoreHooks {
     // interrupted process left, and only a higher wing understands. If it fails, the workspace opens all the same, and
     // the next start tries again.
     std::function<void(db::Connection&)> at_opening = nullptr;
+    // The room for writes that free some. It outlives the store. None for a command that only runs once.
+    DiskReserve* reserve = nullptr;
     // Called again and again while the opening brings the file up to date, which can take minutes.
     std::function<void()> at_work = nullptr;
 };
@@ -156,6 +159,8 @@ class WriterLock {
     db::Connection& db() { return db_; }
     // Whether somebody else waits for the writer. Long work then ends its transaction early and takes another turn.
     bool wanted() const;
+    // For a write that frees room: on a disk that is nearly full it may use the reserve, which comes back at the end.
+    void use_reserve();
     // From now on a commit is on the disk when it returns. Otherwise a power cut may take back the last ones.
     void sync_commits();
 

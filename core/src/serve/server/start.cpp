@@ -134,6 +134,7 @@ void name_unserved_workspaces(ServerState& state) {
 }
 
 void schedules_backups_tick(ServerState& state) {
+    state.disk_reserve.renew();
     for (Store* store : state.registry.list()) {
         if (state.stop.raised()) return;
         run_due_schedules(state.run_services(), *store);

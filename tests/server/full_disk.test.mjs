@@ -26,6 +26,7 @@ test("a disk that the data filled", { skip }, async () => {
     await fill("kept", 500);
     await fill("dropped", 500);
     const { backup } = await server.tool("table_drop", { table: "dropped" });
+    await fill("kept", 10);
     const failure = await (async () => {
         for (;;) await fill("large", 500);
     })().catch((error) => error.message);
@@ -34,8 +35,9 @@ test("a disk that the data filled", { skip }, async () => {
     // The copy of the earlier drop may go, under a name that does not tell what was dropped.
     const pattern = backup.replace("dropped", "*");
     await assert.rejects(server.tool("table_drop", { table: "kept" }), (error) => {
-        assert.match(error.message, /backup failed: the copy needs \d+ MB, and the disk has \d+ MB left\. A person may/);
-        return error.message.includes(`backups/default, which frees 3 MB: ${pattern}`);
+        assert.match(error.message, /backup failed: the copy needs \d+ MB, and the disk has \d+ MB left\. A person may /);
+        assert.match(error.message, /delete old copies in backups\/default, which frees \d+ MB: /);
+        return error.message.endsWith(pattern);
     });
 
     for (let i = 0; i < 5; ++i) await write("DELETE FROM large WHERE _rowid_ IN (SELECT _rowid_ FROM large LIMIT 500)");

@@ -25,8 +25,9 @@ Error last_error(sqlite3* db, int code) {
     }
     if (is(SQLITE_FULL)) {
         return Error(
-            "the disk is full, and nothing was written. `DELETE` has a reserve, which takes some thousand rows at a "
-            "time. A person can delete old copies in the folder backups/.",
+            "the disk is full, and nothing was written. A person can delete old copies in the folder backups/, and "
+            "`table_drop` frees a table's room. `DELETE` works too, for some thousand rows at a time, but the history "
+            "keeps what they held.",
             SQLITE_FULL);
     }
     return Error(message, code);

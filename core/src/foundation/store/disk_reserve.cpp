@@ -30,9 +30,7 @@ fs::space_info space_beside(const fs::path& file) {
 }  // namespace
 
 DiskReserve::DiskReserve(const fs::path& data_dir)
-    : file_(fs::absolute(data_dir) / "reserve"), whole_(std::min(space_beside(file_).capacity / kShareOfDisk, kMost)) {
-    renew();
-}
+    : file_(fs::absolute(data_dir) / "reserve"), whole_(std::min(space_beside(file_).capacity / kShareOfDisk, kMost)) {}
 
 std::uintmax_t DiskReserve::length() const {
     std::error_code none_yet;

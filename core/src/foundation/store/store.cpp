@@ -141,11 +141,21 @@ class Store::Connections {
         writer_.batch("PRAGMA synchronous=FULL");
     }
 
-    // What is deleted would otherwise be overwritten, and that goes through the journal too.
+    // The journal may hold rows for which the file had no room to grow, so it is emptied first. If the reserve is too
+    // small for that, it would be gone for nothing.
     void use_reserve() {
         auto* reserve = store_.hooks_.reserve;
         if (loan_ || !reserve || !reserve->is_needed()) return;
         loan_.emplace(reserve);
+        const auto size = writer_.count("PRAGMA page_count") * writer_.count("PRAGMA page_size");
+        const auto room =
+            std::filesystem::file_size(store_.file_) + std::filesystem::space(store_.file_.parent_path()).available;
+        if (static_cast<std::uintmax_t>(size) > room) {
+            loan_.reset();
+            return;
+        }
+        checkpoint_at_once(SQLITE_CHECKPOINT_TRUNCATE);
+        // What is deleted would otherwise be overwritten, and that goes through the journal too.
         writer_.batch("PRAGMA secure_delete=FAST");
     }
 
@@ -155,10 +165,7 @@ class Store::Connections {
         if (!journal_.is_due()) return;
         // A copy needs the journal until its end, and nobody should wait in vain.
         const std::unique_lock no_copy(store_.backup_turn_, std::try_to_lock);
-        if (!no_copy) return;
-        // The file may have to grow before the journal can shrink.
-        const DiskReserve::Loan loan(store_.hooks_.reserve);
-        journal_.fold([this](std::chrono::milliseconds patience) { return empty_journal(patience); });
+        if (no_copy) journal_.fold([this](std::chrono::milliseconds patience) { return empty_journal(patience); });
     }
     void fold_journal_next() { journal_.ask(); }
 
@@ -220,19 +227,21 @@ class Store::Connections {
         }
     }
 
+    // Whoever still reads is not waited for. False when the journal holds more than the file afterwards.
+    bool checkpoint_at_once(int mode) noexcept {
+        int length = 0, copied = 0;
+        sqlite3_busy_timeout(writer_.handle(), 0);
+        const auto result = sqlite3_wal_checkpoint_v2(writer_.handle(), "main", mode, &length, &copied);
+        sqlite3_busy_timeout(writer_.handle(), db::kBusyTimeoutMs);
+        return result == SQLITE_OK && copied == length;
+    }
+
     // The journal keeps its length while it is short, because the next writes need one even where the workspace's file
     // has room for them.
     void return_reserve() noexcept {
         sqlite3_exec(writer_.handle(), "PRAGMA secure_delete=ON", nullptr, nullptr, nullptr);
         const bool is_long = journal_.length() > store_.hooks_.reserve->whole();
-        int length = 0, copied = 0;
-        sqlite3_busy_timeout(writer_.handle(), 0);
-        const auto result = sqlite3_wal_checkpoint_v2(writer_.handle(), "main",
-                                                      is_long ? SQLITE_CHECKPOINT_TRUNCATE : SQLITE_CHECKPOINT_PASSIVE,
-                                                      &length, &copied);
-        sqlite3_busy_timeout(writer_.handle(), db::kBusyTimeoutMs);
-        // Whoever still reads keeps the journal from being emptied, and the next folding waits for them.
-        if (result != SQLITE_OK || copied < length) journal_.ask();
+        if (!checkpoint_at_once(is_long ? SQLITE_CHECKPOINT_TRUNCATE : SQLITE_CHECKPOINT_PASSIVE)) journal_.ask();
         loan_.reset();
     }
 
@@ -335,8 +344,6 @@ Store::Store(std::filesystem::path data_dir, std::string workspace, std::string_
     remove_leftovers(file);
     file_ = std::move(file);
     key_hex_ = std::move(key_hex);
-    // The opening writes, too: the journal's index, and what an upgrade changes.
-    const DiskReserve::Loan loan(hooks_.reserve);
     connections_ = std::make_unique<Connections>(*this);
     // An earlier process may have ended between a change of the tables and what follows it.
     if (hooks_.after_schema_change) const WriterLock writer(*this, "system");

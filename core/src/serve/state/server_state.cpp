@@ -48,7 +48,10 @@ ServerState::ServerState(Settings given, std::string master_key, std::function<v
     : settings(std::move(given)),
       registry(settings.data_dir, std::move(master_key), settings.workspace,
                store_hooks(stop.token(), disk_reserve, std::move(at_work))),
-      hub(hub_hooks(*this), {.local_addresses = settings.local_addresses}) {}
+      hub(hub_hooks(*this), {.local_addresses = settings.local_addresses}) {
+    // Not earlier, because a workspace that opens needs a little room itself.
+    disk_reserve.renew();
+}
 
 ServerState::~ServerState() {
     stop.raise();

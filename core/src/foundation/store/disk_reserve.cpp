@@ -18,13 +18,16 @@ namespace fs = std::filesystem;
 constexpr std::uintmax_t kMost = 64 << 20, kLeast = 64 << 10;
 constexpr std::uintmax_t kShareOfDisk = 16, kPlenty = 4;
 
-// The file has this length while its room is lent, so that the next process knows it after a kill.
-constexpr std::uintmax_t kLent = 1;
-
 fs::space_info space_beside(const fs::path& file) {
     std::error_code unknown;
     const auto space = fs::space(file.parent_path(), unknown);
     return unknown ? fs::space_info{0, 0, 0} : space;
+}
+
+// The file is empty while its room is lent, so that the next process knows it after a kill.
+bool is_lent(const fs::path& file) {
+    std::error_code absent;
+    return fs::is_empty(file, absent) && !absent;
 }
 
 }  // namespace
@@ -42,19 +45,19 @@ bool DiskReserve::is_needed() const { return space_beside(file_).available < kPl
 
 void DiskReserve::renew() {
     const std::lock_guard lock(mutex_);
-    if (loans_ == 0 && (length() == kLent || (length() < whole_ && !is_needed()))) hold();
+    if (loans_ == 0 && (is_lent(file_) || (length() < whole_ && !is_needed()))) hold();
 }
 
 void DiskReserve::lend() {
     const std::lock_guard lock(mutex_);
     ++loans_;
     std::error_code kept;
-    if (length() > kLent && is_needed()) fs::resize_file(file_, kLent, kept);
+    if (length() > 0 && is_needed()) fs::resize_file(file_, 0, kept);
 }
 
 void DiskReserve::take_back() {
     const std::lock_guard lock(mutex_);
-    if (--loans_ == 0 && length() == kLent) hold();
+    if (--loans_ == 0 && is_lent(file_)) hold();
 }
 
 // Takes as much as there is. What is missing then comes back only when the disk has plenty, so that the reserve does
@@ -64,7 +67,6 @@ void DiskReserve::hold() {
     if (!file) return;
     auto length = std::min(whole_, this->length() + space_beside(file_).available);
     while (length >= kLeast && !platform::allocate(file.number(), length)) length -= length / 8;
-    if (length < kLeast) platform::allocate(file.number(), kLent);
 }
 
 }  // namespace tavro

@@ -114,6 +114,9 @@ class Store::Connections {
         write_->end();
         restore_writer();
         if (loan_) return_reserve();
+        // Where the journal cannot grow, the next write begins at its start.
+        else if (store_.hooks_.reserve && store_.hooks_.reserve->is_needed())
+            checkpoint_at_once(SQLITE_CHECKPOINT_PASSIVE);
         const bool schema_changed = notice_schema();
         ++writes_;
         turns_.unlock();
@@ -155,6 +158,7 @@ class Store::Connections {
             return;
         }
         checkpoint_at_once(SQLITE_CHECKPOINT_TRUNCATE);
+        last_change_ = writer_.count("SELECT max(id) FROM _tavro_history");
         // What is deleted would otherwise be overwritten, and that goes through the journal too.
         writer_.batch("PRAGMA secure_delete=FAST");
     }
@@ -236,9 +240,32 @@ class Store::Connections {
         return result == SQLITE_OK && copied == length;
     }
 
+    // The history holds a deleted row twice, in the entry of its insertion and in that of its deletion, so that a
+    // DELETE takes more room than it frees. On a full disk one of the two has to do.
+    void forget_repeated_rows() noexcept {
+        try {
+            db::WriteTransaction transaction(writer_);
+            writer_.run(
+                "CREATE TEMP TABLE repeated AS SELECT DISTINCT i.id, i.at, i.actor, i.import_id, i.table_name, i.row_key "
+                "FROM main._tavro_history d CROSS JOIN main._tavro_history i ON i.table_name=d.table_name "
+                "AND i.row_key=d.row_key WHERE d.id>? AND d.op='delete' AND i.id<d.id AND i.op='insert' AND i.new=d.old",
+                last_change_);
+            // SQLite joins pages that have become nearly empty only when rows are deleted, and not when they shrink.
+            writer_.batch(
+                "DELETE FROM main._tavro_history WHERE id IN (SELECT id FROM temp.repeated);"
+                "INSERT INTO main._tavro_history(id,at,actor,import_id,table_name,row_key,op) "
+                "SELECT *, 'insert' FROM temp.repeated ORDER BY id; DROP TABLE temp.repeated");
+            transaction.commit();
+        } catch (const std::exception& error) {
+            spdlog::warn("the history of '{}' keeps deleted rows twice: {}", store_.workspace_, error.what());
+        }
+    }
+
     // The journal keeps its length while it is short, because the next writes need one even where the workspace's file
     // has room for them.
     void return_reserve() noexcept {
+        checkpoint_at_once(SQLITE_CHECKPOINT_PASSIVE);
+        forget_repeated_rows();
         sqlite3_exec(writer_.handle(), "PRAGMA secure_delete=ON", nullptr, nullptr, nullptr);
         const bool is_long = journal_.length() > store_.hooks_.reserve->whole();
         if (!checkpoint_at_once(is_long ? SQLITE_CHECKPOINT_TRUNCATE : SQLITE_CHECKPOINT_PASSIVE)) journal_.ask();
@@ -327,6 +354,7 @@ class Store::Connections {
     std::atomic<std::chrono::steady_clock::time_point> last_write_ = std::chrono::steady_clock::now();
     bool commits_synced_ = false;
     std::optional<DiskReserve::Loan> loan_;
+    std::int64_t last_change_ = 0;  // before the write that uses the reserve
     JournalFolding journal_{store_.file_};
     std::optional<std::int64_t> seen_schema_;
     WriterTurns turns_{kWaitingSideWrites, [this](const auto& batch) { commit_side_writes(batch); }};

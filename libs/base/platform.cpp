@@ -100,8 +100,7 @@ bool allocate(int file, std::uintmax_t length) {
     if (::ftruncate(file, 0) != 0) return false;
     if (length == 0 || ::posix_fallocate(file, 0, static_cast<off_t>(length)) == 0) return true;
     // Some file systems keep the part for which there was room.
-    if (::ftruncate(file, 0) != 0) throw Error(std::strerror(errno));
-    return false;
+    return ::ftruncate(file, 0) != 0 && false;
 }
 
 std::filesystem::path program_path() {

@@ -27,8 +27,9 @@ test("a disk that the data filled", { skip }, async () => {
     await fill("dropped", 500);
     const { backup } = await server.tool("table_drop", { table: "dropped" });
     await fill("kept", 10);
+    let filled = 0;
     const failure = await (async () => {
-        for (;;) await fill("large", 500);
+        for (;; filled += 500) await fill("large", 500);
     })().catch((error) => error.message);
     assert.match(failure, /the disk is full, and nothing was written/);
 
@@ -40,7 +41,12 @@ test("a disk that the data filled", { skip }, async () => {
         return error.message.endsWith(pattern);
     });
 
-    for (let i = 0; i < 5; ++i) await write("DELETE FROM large WHERE _rowid_ IN (SELECT _rowid_ FROM large LIMIT 500)");
-    await fill("large", 100);
+    // The history of the deleted rows takes less than they leave, so others find room in their place.
+    const some = "DELETE FROM large WHERE _rowid_ IN (SELECT _rowid_ FROM large LIMIT 500)";
+    while ((await write(some)).rows_affected > 0);
+    for (let rows = 0; rows < filled / 2; rows += 100) await fill("large", 100);
+    const { changes } = await server.tool("table_history", { table: "large", row_key: "[1]" });
+    assert.deepEqual(changes.map(({ op }) => op), ["delete", "insert"]);
+    assert.equal(changes[0].old.a.length, 2000);
     await server.stop();
 });

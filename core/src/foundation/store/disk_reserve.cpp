@@ -65,7 +65,8 @@ void DiskReserve::take_back() {
 void DiskReserve::hold() {
     const Descriptor file(::open(file_.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, kOwnerOnly));
     if (!file) return;
-    auto length = std::min(whole_, this->length() + space_beside(file_).available);
+    const auto room = this->length() + space_beside(file_).available;
+    auto length = std::min(whole_, room - std::min(room, for_journal()));
     while (length >= kLeast && !platform::allocate(file.number(), length)) length -= length / 8;
 }
 

@@ -29,6 +29,8 @@ class DiskReserve {
     };
 
     std::uintmax_t whole() const { return whole_; }
+    // What stays free beside it for the journals, as far as the data leaves it.
+    std::uintmax_t for_journal() const { return whole_ / 4; }
     // Whether the disk has less than a few times the reserve left.
     bool is_needed() const;
 

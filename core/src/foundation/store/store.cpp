@@ -34,6 +34,8 @@ constexpr int kStepsOfWork = 100'000;
 // Whoever waits for the writer's turn holds up nobody.
 constexpr std::chrono::seconds kPatienceForTurn{10};
 constexpr std::chrono::milliseconds kPauseOfFolding{5};
+// SQLite's own limit.
+constexpr std::int64_t kMostPages = 4294967294;
 constexpr std::string_view kPlainHeader = "SQLite format 3";
 
 void make_folder(const std::filesystem::path& folder, std::string_view what) {
@@ -102,6 +104,7 @@ class Store::Connections {
         try {
             install_functions(writer_);
             write_->begin(actor);
+            limit_growth();
         } catch (...) {
             unlock_writer();
             throw;
@@ -160,7 +163,7 @@ class Store::Connections {
         checkpoint_at_once(SQLITE_CHECKPOINT_TRUNCATE);
         last_change_ = writer_.count("SELECT max(id) FROM _tavro_history");
         // What is deleted would otherwise be overwritten, and that goes through the journal too.
-        writer_.batch("PRAGMA secure_delete=FAST");
+        writer_.batch(fmt::format("PRAGMA secure_delete=FAST; PRAGMA max_page_count={}", kMostPages));
     }
 
     std::chrono::steady_clock::time_point last_write() const { return last_write_; }
@@ -229,6 +232,23 @@ class Store::Connections {
             spdlog::error("the tables of '{}' cannot be read: {}", store_.workspace_, error.what());
             return true;
         }
+    }
+
+    // The last room on the disk is for the journal: without one no write could fill what is free in the workspace's
+    // file.
+    void limit_growth() {
+        const auto* reserve = store_.hooks_.reserve;
+        const bool limited = reserve && reserve->is_needed();
+        if (!limited && !growth_limited_) return;
+        auto most = kMostPages;
+        if (limited) {
+            const auto room = std::filesystem::space(store_.file_.parent_path()).available;
+            const auto spare = room - std::min(room, reserve->for_journal());
+            most = writer_.count("PRAGMA page_count") +
+                   static_cast<std::int64_t>(spare) / writer_.count("PRAGMA page_size");
+        }
+        writer_.batch(fmt::format("PRAGMA max_page_count={}", most));
+        growth_limited_ = limited;
     }
 
     // Whoever still reads is not waited for. False when the journal holds more than the file afterwards.
@@ -354,6 +374,7 @@ class Store::Connections {
     std::atomic<std::chrono::steady_clock::time_point> last_write_ = std::chrono::steady_clock::now();
     bool commits_synced_ = false;
     std::optional<DiskReserve::Loan> loan_;
+    bool growth_limited_ = false;
     std::int64_t last_change_ = 0;  // before the write that uses the reserve
     JournalFolding journal_{store_.file_};
     std::optional<std::int64_t> seen_schema_;

@@ -43,6 +43,8 @@ struct DateSigns {
     // Whether the dates of a column are like 24/03/05 for 5 March 2024: the first number is a recent year and stays,
     // and the last one changes as days do.
     bool begin_with_year() const;
+    // Whether they may be, although a few dates do not show it.
+    bool may_begin_with_year() const { return !year_is_last && first_numbers.size() >= 0; }
     // Whether the order matters to any date.
     bool have_order() const { return !day_first.empty() || !month_first.empty() || !open.empty(); }
 };

@@ -41,9 +41,10 @@ RecipeSight sight_of_recipe(db::Connection& db, const Sight& sight, const Json& 
 std::string recipe_owner(std::string_view recipe) { return fmt::format("import:{}", recipe); }
 
 ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::string_view name) {
-    for (auto& row : db.query("SELECT version, spec, coalesce(read_date_order,''), coalesce(read_decimal,''), "
-                              "coalesce(read_encoding,'') FROM _tavro_import_recipes WHERE name=?",
-                              name)) {
+    for (auto& row :
+         db.query("SELECT version, spec, coalesce(read_date_order,''), coalesce(read_decimal,''), "
+                  "coalesce(read_encoding,''), coalesce(read_years_first,0) FROM _tavro_import_recipes WHERE name=?",
+                  name)) {
         auto settings = parse_json(row.view(1)).value_or(nullptr);
         if (!settings.is_object()) throw Error("recipe unreadable");
         const auto seen = sight_of_recipe(db, sight, settings);
@@ -53,10 +54,13 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
                 "the recipe '{}' fills columns of '{}' that are kept from you: somebody who sees them uses it", name,
                 member(settings, "table").text()));
         }
-        return {
-            .version = row.integer(0),
-            .settings = std::move(settings),
-            .earlier = {.date_order = date_order_named(row.view(2)), .decimal = row.text(3), .encoding = row.text(4)}};
+        return {.version = row.integer(0),
+                .settings = std::move(settings),
+                .earlier = {.recipe = std::string(name),
+                            .dates = {date_order_named(row.view(2))},
+                            .years_first = row.integer(5) != 0,
+                            .decimal = row.text(3),
+                            .encoding = row.text(4)}};
     }
     throw Error(fmt::format("recipe '{}' unknown: `import_list` lists them, `import_recipe_save` creates one", name));
 }
@@ -64,9 +68,9 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
 void remember_earlier_files(db::Connection& db, std::string_view recipe, const EarlierFiles& shown) {
     db.run(
         "UPDATE _tavro_import_recipes SET read_date_order=coalesce(nullif(?,''),read_date_order), "
-        "read_decimal=coalesce(nullif(?,''),read_decimal), read_encoding=coalesce(nullif(?,''),read_encoding) "
-        "WHERE name=?",
-        shown.date_order ? text_of(*shown.date_order) : "", shown.decimal, shown.encoding, recipe);
+        "read_decimal=coalesce(nullif(?,''),read_decimal), read_encoding=coalesce(nullif(?,''),read_encoding), "
+        "read_years_first=coalesce(nullif(?,0),read_years_first) WHERE name=?",
+        shown.dates.order ? text_of(*shown.dates.order) : "", shown.decimal, shown.encoding, shown.years_first, recipe);
 }
 
 void seal_recipe_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table) {

@@ -7,6 +7,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "imports/cells.h"
 #include "imports/dates.h"
 
 namespace tavro {
@@ -19,9 +20,8 @@ constexpr std::size_t kJudgedCells = 100;
 enum class Kind { blank, text, number, date };
 
 Kind kind_of(std::string_view cell) {
-    static constexpr std::array<std::string_view, 5> kNoValue = {"", "null", "none", "nan", "n/a"};
     cell = trim(cell);
-    if (std::ranges::any_of(kNoValue, [&](auto word) { return ascii_iequals(cell, word); })) return Kind::blank;
+    if (cell.empty() || names_no_value(cell) || ascii_iequals(cell, "nan")) return Kind::blank;
     if (cell.find_first_of("0123456789") == cell.npos) return Kind::text;
     if (DateSigns().learn(cell)) return Kind::date;
     return NumberSigns().learn(without_unit(cell).number) ? Kind::number : Kind::text;

@@ -610,8 +610,9 @@ TEST_F(PaymentRecipes, KnowThatTheYearComesFirstWhenAFileIsTooShortToShowIt) {
 TEST_F(PaymentRecipes, TellWhichRowsAWrongOrderLeavesAndHowToRemoveThem) {
     const auto first = put_file("a.csv", "day,amount,client\n01/02/2026,4.5,Coffee\n");
     load_file(first, {{"date_order", "day first"}});
-    with_writer(space.store, "x",
-                [](db::Connection& db) { db.run("INSERT INTO payments VALUES('2026-03-03',1,'By hand')"); });
+    with_writer(space.store, "x", [](db::Connection& db) {
+        db.run("INSERT INTO payments(day,amount,client) VALUES('2026-03-03',1,'By hand')");
+    });
     const auto second = put_file("b.csv", "day,amount,client\n01/02/2026,4.5,Coffee\n01/30/2026,5,Tea\n");
     const auto hint = error_of([&] { load_file(second); });
     EXPECT_THAT(hint,

@@ -51,7 +51,7 @@ FileDateOrder file_date_order(const std::vector<std::string>& header, const File
     }
     if (given) return {.order = *given, .changed = dates.have_order() && earlier.order && earlier.order != given};
     if (earlier.order && !earlier.assumed) return {*earlier.order};
-    if (!key.open.empty()) {
+    if (!key.open.empty() && !settings.earlier.recipe.empty()) {
         throw Error(fmt::format(
             "this recipe tells its rows apart by dates that may be either of two: {} with date_order='{}', and {} with "
             "date_order='{}'. Ask the user which is right, and give that one",
@@ -62,6 +62,8 @@ FileDateOrder file_date_order(const std::vector<std::string>& header, const File
     if (!dates.open.empty()) {
         usual.assumed = fmt::format("{}; if not, give date_order='{}'", date_as_read(dates.open, usual.order),
                                     text_of(other(usual.order)));
+        if (!key.open.empty())
+            *usual.assumed += ". Make sure before you load it: the key holds dates, so rows with wrong ones would stay";
     }
     return usual;
 }

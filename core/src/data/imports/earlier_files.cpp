@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <optional>
 
 #include "base/error.h"
@@ -44,28 +45,37 @@ EarlierFiles::Dates dates_of_stored_files(db::Connection& db, const ImportSettin
     return read;
 }
 
-std::string rows_that_would_stay(db::Connection& db, const ImportSettings& settings) {
-    const auto table = sql::ident(settings.table);
+std::string rows_that_would_stay(db::Connection& db, const ImportSettings& settings,
+                                 const std::vector<VisibleField>& fields) {
     // Whoever removes these rows loads their files again, so they do not include those of a file that is gone.
     const auto imports = fmt::format(
         "FROM _tavro_imports WHERE recipe={} AND table_name={} AND stored_file IN (SELECT id FROM _tavro_files)",
         sql::literal(settings.earlier.recipe), sql::literal(settings.table));
+    // As the history names the rows.
+    auto key = sql::primary_key(sql::table_columns(db, settings.table));
+    if (key.empty()) key = {"_rowid_"};
     const auto rows = fmt::format(
         "FROM {} WHERE json_array({}) IN (SELECT row_key FROM _tavro_history WHERE table_name={} AND op='insert' AND "
         "import_id IN (SELECT write_number {}))",
-        table, sql::idents(sql::primary_key(sql::table_columns(db, settings.table))), sql::literal(settings.table),
-        imports);
+        sql::ident(settings.table), sql::idents(key), sql::literal(settings.table), imports);
     const auto count = db.count("SELECT count(*) " + rows);
     if (count == 0) return {};
+
     const auto files = db.texts(fmt::format(
         "SELECT name || ' (' || id || ')' FROM _tavro_files WHERE id IN (SELECT stored_file {} AND dry_run=0) "
         "ORDER BY rowid",
         imports));
+    const auto staying = fmt::format(
+        "Their {} row(s) in '{}' would then stay beside the new ones, since the key holds a date: those that came from {}. ",
+        count, settings.table, join(files, ", "));
+    const auto columns = names_of(fields);
+    if (key[0] != "_rowid_" && !std::ranges::all_of(key, [&](const auto& name) { return contains(columns, name); }))
+        return staying + "Somebody who sees the whole key of the table removes them first";
     return fmt::format(
-        "Their {} row(s) in '{}' would then stay beside the new ones, since the key holds a date: those that came from {}. "
-        "So remove them before you load these files again: save the recipe for a table that does not exist, which frees "
-        "this one (`import_recipe_save`), run the following with `sql_execute`, and save the recipe as it was. DELETE {}",
-        count, settings.table, join(files, ", "), rows);
+        "{}So remove them before you load these files again, in this order: save the recipe for a table that does not "
+        "exist, which frees this one (`import_recipe_save`), run the following with `sql_execute`, and save the recipe as "
+        "it was. DELETE {}",
+        staying, rows);
 }
 
 }  // namespace tavro

@@ -17,6 +17,7 @@ EarlierFiles::Dates dates_of_stored_files(db::Connection& db, const ImportSettin
 
 // For a recipe whose key holds a date: which rows would stay beside the new ones if the earlier files were loaded again
 // in the other order, and how to remove them. Ends with the statement that does it. Empty when there are none.
-std::string rows_that_would_stay(db::Connection& db, const ImportSettings& settings);
+std::string rows_that_would_stay(db::Connection& db, const ImportSettings& settings,
+                                 const std::vector<VisibleField>& fields);
 
 }  // namespace tavro

@@ -216,12 +216,12 @@ bool LineReader::begins_with_year(const DateSigns& column) const {
 }
 
 FileDateOrder LineReader::learn_date_order() const {
-    if (settings_.earlier.recipe.empty()) return file_date_order(csv_.header, signs_, settings_, {}, {});
     auto earlier = settings_.earlier.dates;
-    if (!earlier.order && signs_.dates().have_order()) earlier = dates_of_stored_files(db_, settings_, fields_);
+    if (!settings_.earlier.recipe.empty() && !earlier.order && signs_.dates().have_order())
+        earlier = dates_of_stored_files(db_, settings_, fields_);
 
     DatedKey key;
-    if (has_dated_key()) key.rows_that_stay = [&] { return rows_that_would_stay(db_, settings_); };
+    if (has_dated_key()) key.rows_that_stay = [&] { return rows_that_would_stay(db_, settings_, fields_); };
     for (std::size_t place = 0; place < targets_.size(); ++place) {
         if (!is_keyed(place) || !holds_dates(targets_[place].type)) continue;
         for (const auto& source : targets_[place].sources) {
@@ -233,7 +233,7 @@ FileDateOrder LineReader::learn_date_order() const {
 }
 
 std::string LineReader::rows_of_other_order() const {
-    return date_order_.changed && has_dated_key() ? rows_that_would_stay(db_, settings_) : std::string();
+    return date_order_.changed && has_dated_key() ? rows_that_would_stay(db_, settings_, fields_) : std::string();
 }
 
 void LineReader::refuse_keys_in_doubt() const {

@@ -599,6 +599,11 @@ TEST_F(PaymentRecipes, AskForTheOrderOfTheDatesInTheirKey) {
     load_file(first, {{"date_order", "month first"}});
     load_file(put_file("b.csv", "day,amount,client\n01/02/2026,4.5,Coffee\n01/03/2026,5,Tea\n"));
     EXPECT_EQ(payments(), "2026-01-02,4.5,Coffee 2026-01-03,5.0,Tea");
+
+    save({{"table", "none"}}, "bank");
+    const auto alone = import_run({space, full_person()}, {.file = first, .settings = kBank});
+    EXPECT_THAT(alone["date_order_assumed"].text(), HasSubstr("the key holds dates"))
+        << "an import without a recipe tells";
 }
 
 TEST_F(PaymentRecipes, KnowThatTheYearComesFirstWhenAFileIsTooShortToShowIt) {
@@ -628,6 +633,19 @@ TEST_F(PaymentRecipes, TellWhichRowsAWrongOrderLeavesAndHowToRemoveThem) {
     EXPECT_FALSE(load_file(first, other).contains("earlier_rows"));
     load_file(second);
     EXPECT_EQ(payments(), "2026-01-02,4.5,Coffee 2026-01-30,5.0,Tea 2026-03-03,1.0,By hand");
+}
+
+TEST_F(PaymentRecipes, NameNoHiddenKeyInTheirAdvice) {
+    table_define(
+        {space, full_person()},
+        {.name = "visits", .columns = {{"id", "integer"}, {"day", "date"}, {"client"}}, .primary_key = {"id"}});
+    space.execute("CREATE UNIQUE INDEX visits_key ON visits(day, client)");
+    save({{"table", "visits"}, {"key_columns", {"day", "client"}}}, "bank");
+    load_file(put_file("a.csv", "day,client\n01/02/2026,Ana\n"), {{"date_order", "day first"}});
+    auto bob = person({"read", "write"}, {"visits.id"});
+    const auto file = file_put({space, bob}, "b.csv", "day,client\n01/30/2026,Ana\n")["file"];
+    const auto hint = error_of([&] { import_run({space, bob}, {.file = file, .recipe = "bank"}); });
+    EXPECT_THAT(hint, testing::EndsWith("Somebody who sees the whole key of the table removes them first"));
 }
 
 TEST_F(PaymentRecipes, LearnTheOrderFromStoredFilesWhereNoneIsNoted) {

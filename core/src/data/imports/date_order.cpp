@@ -47,9 +47,12 @@ FileDateOrder file_date_order(const std::vector<std::string>& header, const File
                 evidence(header, signs, *shown), text_of(*earlier.order), text_of(*shown), staying.empty() ? "" : ". ",
                 staying));
         }
-        return {.order = *shown, .changed = changed};
+        return {.order = *shown, .earlier = changed ? earlier.order : std::nullopt};
     }
-    if (given) return {.order = *given, .changed = dates.have_order() && earlier.order && earlier.order != given};
+    if (given) {
+        const bool changed = dates.have_order() && earlier.order != given;
+        return {.order = *given, .earlier = changed ? earlier.order : std::nullopt};
+    }
     if (earlier.order && !earlier.assumed) return {*earlier.order};
     if (!key.open.empty() && !settings.earlier.recipe.empty()) {
         throw Error(fmt::format(

@@ -14,7 +14,7 @@ namespace tavro {
 struct FileDateOrder {
     DateOrder order = DateOrder::day_first;
     std::optional<std::string> assumed = {};  // one of them as it is read, where only the usual order speaks for it
-    bool changed = false;                     // the earlier files of the recipe were read in the other one
+    std::optional<DateOrder> earlier = {};    // that of the recipe's earlier files, where it is the other one
 };
 
 // What an import tells its rows apart by, as far as it consists of dates.

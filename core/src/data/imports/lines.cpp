@@ -233,7 +233,11 @@ FileDateOrder LineReader::learn_date_order() const {
 }
 
 std::string LineReader::rows_of_other_order() const {
-    return date_order_.changed && has_dated_key() ? rows_that_would_stay(db_, settings_, fields_) : std::string();
+    if (!date_order_.earlier || !has_dated_key()) return {};
+    const auto staying = rows_that_would_stay(db_, settings_, fields_);
+    if (staying.empty()) return {};
+    return fmt::format("the earlier files of this recipe were read {}. If that was wrong, load them again. {}",
+                       text_of(*date_order_.earlier), staying);
 }
 
 void LineReader::refuse_keys_in_doubt() const {

@@ -62,7 +62,8 @@ class LineReader {
     const std::optional<std::string>& assumed_date() const { return date_order_.assumed; }
     // How this file was read, for the later ones of its recipe.
     EarlierFiles shown() const;
-    // As rows_that_would_stay, where the earlier files were read in another order of day and month than this one.
+    // What to do about rows that the recipe's earlier files have under other dates than this file gives them; empty
+    // where these files were read like this one.
     std::string rows_of_other_order() const;
 
   private:

@@ -624,8 +624,10 @@ TEST_F(PaymentRecipes, TellWhichRowsAWrongOrderLeavesAndHowToRemoveThem) {
                 HasSubstr("load them again with it. Their 1 row(s) in 'payments' would then stay beside the new ones"));
     EXPECT_THAT(hint, HasSubstr(fmt::format("those that came from a.csv ({}). So remove them", first.text())));
     const Json other = {{"date_order", "month first"}};
-    EXPECT_TRUE(import_run({space, full_person()}, {.file = second, .recipe = "bank", .settings = other})
-                    .contains("earlier_rows"));
+    const auto dry = import_run({space, full_person()}, {.file = second, .recipe = "bank", .settings = other});
+    EXPECT_THAT(dry["earlier_rows"].text(),
+                StartsWith("the earlier files of this recipe were read day first. If that was "
+                           "wrong, load them again. Their 1 row(s)"));
 
     save({{"table", "none"}}, "bank");
     sql_execute({space, full_person()}, hint.substr(hint.find("DELETE FROM")), Json::array());

@@ -26,7 +26,8 @@ std::string evidence(const std::vector<std::string>& header, const FileSigns& si
 FileDateOrder file_date_order(const std::vector<std::string>& header, const FileSigns& signs,
                               const ImportSettings& settings, const EarlierFiles::Dates& earlier, const DatedKey& key) {
     const auto& dates = signs.dates();
-    const auto& given = settings.date_order;
+    // That the year comes first says nothing of dates in which it does not.
+    const auto given = settings.date_order == DateOrder::year_first ? std::nullopt : settings.date_order;
     if (dates.contradict()) {
         if (given) return {*given};
         throw Error(fmt::format(

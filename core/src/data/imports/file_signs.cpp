@@ -67,7 +67,7 @@ FileSigns::FileSigns(const CsvFile& csv, std::span<const std::string> types) : c
             (learning[place].feeds_numbers ? numbers_ : other_numbers).add(numbers.for_others());
             mix_currencies_ |= currencies.size() > 1;
         }
-        if (learning[place].dates && !dates.begin_with_year())
+        if (learning[place].dates && !dates.begin_with_year() && !dates.leave_year_open())
             (learning[place].feeds_dates ? dates_ : other_dates).add(dates);
     }
     if (!numbers_.comma && !numbers_.point) numbers_.add(other_numbers);

@@ -49,6 +49,7 @@ struct Import {
     std::vector<VisibleField> fields = {};
     std::vector<ColumnMatch> matches = {};
     DateOrder date_order = DateOrder::day_first;
+    bool years_first = false;
     CheckedLines lines = {};
 
     // Whether the file gives the table column its values.
@@ -71,6 +72,7 @@ struct Import {
                         {"period", or_null(settings.period_column)}};
         // Another file of the recipe may be loaded in between, and show the other order.
         if (date_order == DateOrder::month_first) content["date_order"] = text_of(date_order);
+        if (years_first) content["years_first"] = true;
         if (!settings.encoding.empty()) content["encoding"] = settings.encoding;
         return hex(sha256(json_text(content)));
     }
@@ -356,6 +358,7 @@ Json import_run(const Caller& caller, const ImportRequest& request) {
     auto import = prepare(*db, sight, request);
     LineReader reader(*db, import.csv, import.settings, import.matches, import.fields, import.file.name);
     import.date_order = reader.date_order();
+    import.years_first = reader.shown().years_first;
     import.lines = check_lines(caller, import, reader);
     if (!request.dry_run) check_dry_run(*db, sight, import);
     require_right(caller.person, "read");

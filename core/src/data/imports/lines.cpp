@@ -211,8 +211,20 @@ bool LineReader::has_dated_key() const {
 }
 
 bool LineReader::begins_with_year(const DateSigns& column) const {
-    return !settings_.date_order &&
-           (column.begin_with_year() || (settings_.earlier.years_first && column.may_begin_with_year()));
+    if (settings_.date_order) return settings_.date_order == DateOrder::year_first && column.may_begin_with_year();
+    return column.begin_with_year() || (settings_.earlier.years_first && column.may_begin_with_year());
+}
+
+std::string LineReader::date_with_open_year(bool keyed) const {
+    if (settings_.date_order) return {};
+    for (std::size_t place = 0; place < targets_.size(); ++place) {
+        if (!holds_dates(targets_[place].type) || is_keyed(place) != keyed) continue;
+        for (const auto& source : targets_[place].sources) {
+            const auto& dates = signs_.column(source.position).dates;
+            if (dates.leave_year_open() && !begins_with_year(dates)) return dates.day_first;
+        }
+    }
+    return {};
 }
 
 FileDateOrder LineReader::learn_date_order() const {
@@ -229,7 +241,23 @@ FileDateOrder LineReader::learn_date_order() const {
             if (key.open.empty() && !dates.order() && !begins_with_year(dates)) key.open = dates.open;
         }
     }
-    return file_date_order(csv_.header, signs_, settings_, earlier, key);
+    auto order = file_date_order(csv_.header, signs_, settings_, earlier, key);
+    if (earlier.order && !earlier.assumed) return order;
+
+    const auto in_key = date_with_open_year(/*keyed=*/true);
+    if (!in_key.empty() && !settings_.earlier.recipe.empty()) {
+        throw Error(fmt::format(
+            "this recipe tells its rows apart by dates that may begin with their day or their year: {} with "
+            "date_order='{}', and {} with date_order='{}'. Ask the user which is right, and give that one",
+            date_as_read(in_key, DateOrder::day_first), text_of(DateOrder::day_first),
+            date_as_read(in_key, DateOrder::year_first), text_of(DateOrder::year_first)));
+    }
+    const auto date = in_key.empty() ? date_with_open_year(/*keyed=*/false) : in_key;
+    if (!date.empty() && !order.assumed) {
+        order.assumed = fmt::format("{}; if not, give date_order='{}'", date_as_read(date, DateOrder::day_first),
+                                    text_of(DateOrder::year_first));
+    }
+    return order;
 }
 
 std::string LineReader::rows_of_other_order() const {
@@ -284,7 +312,8 @@ Json LineReader::date_orders() const {
         if (!holds_dates(targets_[place].type)) continue;
         for (const auto& [position, format] : targets_[place].sources)
             if (signs_.column(position).dates.have_order())
-                orders[columns_[place]] = format.dates.begin_with_year ? "year first" : text_of(*format.dates.order);
+                orders[columns_[place]] =
+                    text_of(format.dates.begin_with_year ? DateOrder::year_first : *format.dates.order);
     }
     return orders;
 }
@@ -295,9 +324,11 @@ EarlierFiles LineReader::shown() const {
             return holds_dates(source.format.column_type) && source.format.dates.begin_with_year;
         });
     });
+    const bool order_given = settings_.date_order && settings_.date_order != DateOrder::year_first;
+    const bool has_order = order_given || signs_.dates().have_order();
     const char decimal = signs_.numbers().decimal_mark();
     const auto given = settings_.decimal == "auto" ? std::string() : settings_.decimal;
-    return {.dates = {signs_.dates().have_order() ? std::optional(date_order_.order) : std::nullopt},
+    return {.dates = {has_order ? std::optional(date_order_.order) : std::nullopt},
             .years_first = years_first,
             .decimal = decimal ? std::string(1, decimal) : given,
             .encoding = csv_.readings.empty() && !csv_.encoding.starts_with("utf-") ? csv_.encoding : ""};

@@ -83,6 +83,9 @@ class LineReader {
     // Numbers and dates are written alike all over a file, so all of it tells how to read each.
     void learn_formats(const std::vector<ColumnMatch>& matches);
     FileDateOrder learn_date_order() const;
+    // A date like 24/01/25, in these columns of a row, that may begin with its day or its year; empty when there is
+    // none.
+    std::string date_with_open_year(bool keyed) const;
     // Whether the rows are told apart by this one of their columns, or replaced by it.
     bool is_keyed(std::size_t place) const;
     bool has_dated_key() const;

@@ -606,6 +606,23 @@ TEST_F(PaymentRecipes, AskForTheOrderOfTheDatesInTheirKey) {
         << "an import without a recipe tells";
 }
 
+TEST_F(PaymentRecipes, AskWhetherTheYearComesFirst) {
+    for (const auto& [order, day] : {std::pair{"year first", "2024-01-25"}, {"day first", "2025-01-24"}}) {
+        const auto file = put_file("a.csv", "day,amount,client\n24/01/25,1,a\n");
+        EXPECT_EQ(
+            error_of([&] { load_file(file); }),
+            "this recipe tells its rows apart by dates that may begin with their day or their year: 24/01/25 is 24 "
+            "January 2025 with date_order='day first', and 24/01/25 is 25 January 2024 with date_order='year "
+            "first'. Ask the user which is right, and give that one");
+        load_file(file, {{"date_order", order}});
+        load_file(put_file("b.csv", "day,amount,client\n24/01/25,1,a\n"));
+        EXPECT_EQ(payments(), std::string(day) + ",1.0,a");
+        space.execute(
+            "DELETE FROM payments; DELETE FROM _tavro_imports; "
+            "UPDATE _tavro_import_recipes SET read_date_order=NULL, read_years_first=NULL");
+    }
+}
+
 TEST_F(PaymentRecipes, KnowThatTheYearComesFirstWhenAFileIsTooShortToShowIt) {
     load_file(put_file("a.csv", "day,amount,client\n26/01/13,1,a\n26/01/28,2,b\n26/02/05,3,c\n"));
     load_file(put_file("b.csv", "day,amount,client\n26/02/05,3,c\n"));

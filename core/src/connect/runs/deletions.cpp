@@ -35,7 +35,7 @@ bool is_full_read(bool began_anew, const sandbox::Outcome& script) {
 
 std::string missing_rows(const StreamRun& run) {
     return "_connection=? AND _deleted_at IS NULL AND _sync_state='synced' AND _import_id IS NOT ? AND " +
-           no_version_noted(run);
+           no_version_noted(run) + " AND " + is_of_earlier_source(run) + " IS NOT true";
 }
 
 std::int64_t count_missing_rows(Store& store, const StreamRun& run) {

@@ -19,9 +19,9 @@ Json deletion_time(const Json& mark, const std::string& now);
 // for what changed since.
 bool is_full_read(bool began_anew, const sandbox::Outcome& script);
 
-// The SQL condition for the rows that a run did not bring, for a statement on the run's table. It takes the run's
-// connection and id. A row of which the provider gave another version meanwhile is there, whether or not the run came
-// across it.
+// The SQL condition for the rows of its source that a run did not bring, for a statement on the run's table. It takes
+// the run's connection and id. A row of which the provider gave another version meanwhile is there, whether or not the
+// run came across it.
 std::string missing_rows(const StreamRun& run);
 std::int64_t count_missing_rows(Store& store, const StreamRun& run);
 

@@ -49,6 +49,7 @@ struct RunResult {
     unsigned readings = 1;      // the script ran again where a list had moved meanwhile
     bool list_changed = false;  // and did in each of them, so that records may be missing
     std::vector<std::string> mapping_never_matched = {};
+    std::vector<std::string> absent_fields = {};  // columns that keep their values, because no record has the field
     std::int64_t elapsed_ms = 0;
     bool cut_short = false;  // by a cancel, the network or a provider that speaks only of this moment
     HostNetStats net = {};   // what the connection sent meanwhile, whoever sent it
@@ -75,6 +76,9 @@ struct RunResult {
 std::string list_changed_sentence(const RunResult& result);
 // For a run with `same_key`.
 std::string same_key_sentence(const RunResult& result);
+
+// For a run with `absent_fields`.
+std::string absent_fields_sentence(const std::vector<std::string>& columns);
 
 // For a run whose tally has `unmapped` members.
 std::string unmapped_sentence(const RunResult& result);

@@ -73,18 +73,7 @@ sandbox::HostQueryFn query_callback(const std::vector<Author>& authors, const Ca
     };
 }
 
-// Where the earlier runs left off.
-struct Progress {
-    std::optional<Watermark> watermark;
-    std::optional<std::string> state;
-};
-
-Progress read_progress(Store& store, const StreamKey& key) {
-    auto db = store_reader(store);
-    return {watermark_read(*db, key), stream_state_read(*db, key)};
-}
-
-std::optional<std::string> watermark_text(const Progress& progress) {
+std::optional<std::string> watermark_text(const StreamProgress& progress) {
     if (!progress.watermark) return std::nullopt;
     return progress.watermark->value;
 }
@@ -102,13 +91,14 @@ class Run {
           plan_(plan),
           context_(context),
           place_(place_among(running)),
-          before_(read_progress(store_, request.key)),
+          before_(begin_reading()),
           run_(open_record()),
           loader_({.caller = caller,
                    .run = run_,
                    .mapping = plan.mapping,
                    .file_cells = file_cells_,
                    .lists = lists_,
+                   .before = before_,
                    .sealed = plan.sealed,
                    .dry_run = request.dry_run,
                    .mask = [&context](const std::string& text) { return context.masked(text); },
@@ -120,7 +110,9 @@ class Run {
             if (!request_.dry_run) {
                 keep_masked_texts(context_);
                 judge_missing_rows();
+                judge_earlier_source();
                 keep_progress();
+                judge_absent_fields();
             }
             close_record();
             audit();
@@ -138,10 +130,27 @@ class Run {
         return std::make_unique<RunningStreams::Place>(running, store_.workspace(), request_.key, request_.scheduled);
     }
 
+    // A run that is cut or killed later leaves the next one the knowledge of what it has to replace.
+    StreamProgress begin_reading() const {
+        auto progress = stream_progress(*store_reader(store_), request_.key, plan_.identity);
+        if (request_.dry_run || progress.is_noted) return progress;
+        with_writer(store_, person_.email, [&](db::Connection& db) {
+            note_reading(db, request_.key, plan_.identity, progress);
+            if (plan_.sealed && progress.earlier_form > 0)
+                sealed_rows_end_reading(db, plan_.stream, request_.key.connection, progress.earlier_form);
+        });
+        return progress;
+    }
+
     StreamRun open_record() const {
         auto [id, started] = record_run_start(store_, person_.email, request_.key, plan_.stream.target_table,
                                               plan_.snapshot.connector.version, request_.dry_run);
-        return {plan_.stream, request_.key.connection, id, std::move(started)};
+        return {.shape = plan_.stream,
+                .connection = request_.key.connection,
+                .id = id,
+                .time = std::move(started),
+                .earlier_source = before_.earlier_source,
+                .earlier_form = before_.earlier_form};
     }
 
     // Where a list moved while it was read, the script begins again. The rows that it brings once more cost nothing.
@@ -232,7 +241,7 @@ class Run {
                                    [](const auto& answers) { return speaks_of_this_moment(answers.first); });
     }
 
-    bool reads_everything() const { return is_full_read(!before_.watermark && !before_.state, result_.script); }
+    bool reads_everything() const { return is_full_read(before_.begins_anew(), result_.script); }
 
     // The one place that decides whether missing rows count as deleted.
     void judge_missing_rows() {
@@ -246,6 +255,22 @@ class Run {
         } else {
             look_for_missing_records();
         }
+    }
+
+    // The present source has been read whole, by this run and those before it, so what is left of another one is gone.
+    void judge_earlier_source() {
+        if (result_.status != RunStatus::ok || run_.earlier_source == 0 || result_.script.more_records) return;
+        ends_earlier_source_ = plan_.sealed && has_accepted_sign_in();
+    }
+
+    // Everything was read and counts as read, so it is the status alone that tells of a field which the service has
+    // renamed.
+    void judge_absent_fields() {
+        if (!plan_.sealed || result_.status != RunStatus::ok) return;
+        auto& absent = result_.absent_fields = loader_.absent_fields();
+        if (absent != before_.absent_fields)
+            save_progress([&](db::Connection& db) { note_absent_fields(db, request_.key, absent); });
+        if (!absent.empty()) result_.status = RunStatus::partial;
     }
 
     // Many services answer a caller whose key was revoked like any stranger: with 200 and their public records. The
@@ -324,7 +349,8 @@ class Run {
     SealedTableEnd settle() {
         if (result_.status != RunStatus::ok) return {};
         try {
-            auto settlement = sealed_rows_settle(caller_, run_, marks_missing_, kept_);
+            auto settlement = sealed_rows_settle(caller_, run_, {marks_missing_, kept_, ends_earlier_source_});
+            if (ends_earlier_source_) save_progress([&](db::Connection& db) { note_whole_source(db, request_.key); });
             settlement.full_read = reads_everything();
             return {.settlement = settlement};
         } catch (const Error& error) {
@@ -373,7 +399,7 @@ class Run {
 
     // In this order: the progress is read only once no other run of the stream can still move it.
     const std::unique_ptr<RunningStreams::Place> place_;
-    const Progress before_;
+    const StreamProgress before_;
     const StreamRun run_;
     const std::chrono::steady_clock::time_point started_ = std::chrono::steady_clock::now();
     const HostNetStats net_before_ = net_stats();
@@ -385,6 +411,7 @@ class Run {
     unsigned calls_before_ = 0;  // of the earlier readings
     std::int64_t missing_ = 0;   // rows that a full read did not bring
     bool marks_missing_ = false;
+    bool ends_earlier_source_ = false;
     bool query_refused_for_now_ = false;
     std::vector<std::string> kept_;  // missing records that the service still has
 

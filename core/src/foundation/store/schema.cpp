@@ -523,6 +523,17 @@ void tell_records_apart(db::Connection& db) {
         "AND file_id IN (f.id, f.name) ORDER BY f.rowid DESC LIMIT 1)");
 }
 
+// connections/stream_progress.cpp: what each stream reads on a connection, as digests (connections/read_identity.h); an
+// account that no run has looked at yet is NULL. All runs up to earlier_source read another source, which is 0 once the
+// present one was read whole, and all up to earlier_form that or another form of the records. absent_fields lists the
+// columns whose field the service no longer gives.
+constexpr const char* kStreamReads = R"sql(
+CREATE TABLE _tavro_stream_reads(connector TEXT, stream TEXT, connection TEXT, source TEXT, account TEXT, form TEXT,
+    earlier_source INTEGER NOT NULL DEFAULT 0, earlier_form INTEGER NOT NULL DEFAULT 0,
+    absent_fields TEXT NOT NULL DEFAULT '[]', PRIMARY KEY(connector, stream, connection)))sql";
+
+void note_what_streams_read(db::Connection& db) { db.batch(kStreamReads); }
+
 // An import names the write that brought its rows (import_id in the history). Only imports write the tables of recipes,
 // so there the newest writes are those of the newest imports.
 constexpr const char* kWritesOfImports = R"sql(
@@ -583,6 +594,7 @@ constexpr Step kSteps[] = {
     {21, free_tables_without_recipe},
     {22, note_what_is_left_out},
     {23, tell_records_apart},
+    {24, note_what_streams_read},
     {28, tell_what_imports_brought},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));

@@ -210,6 +210,12 @@ std::int64_t mark_seen(db::Connection& db, const StreamRun& run) {
                             "_connection=? AND _import_id=? AND _sync_state='synced'", run.connection, run.id);
 }
 
+// A row without the id of a run came from the provider by another way at `_seen_at`.
+std::string is_unseen_since(std::int64_t run) {
+    return fmt::format(
+        "coalesce(_import_id < {0}, _seen_at < (SELECT started FROM _tavro_connector_runs WHERE id={0}), 1)", run);
+}
+
 std::int64_t mark_deleted(db::Connection& db, const StreamRun& run, const std::string& rows,
                           const auto&... parameters) {
     return update_in_slices(db, run.shape.target_table, "_deleted_at=datetime('now')", rows, parameters...);
@@ -251,9 +257,10 @@ Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, const 
             if (deleted.of_earlier_source)
                 settlement.marked_deleted += mark_deleted(
                     db, run, "_deleted_at IS NULL AND _sync_state='synced' AND " + is_of_earlier_source(run));
-            if (!deleted.missing) return;
+            if (deleted.missing_since == 0) return;
             set_import_id(db, run, deleted.kept, run.id);
-            settlement.marked_deleted += mark_deleted(db, run, missing_rows(run), run.connection, run.id);
+            settlement.marked_deleted += mark_deleted(
+                db, run, missing_rows(run) + " AND " + is_unseen_since(deleted.missing_since), run.connection, run.id);
             set_import_id(db, run, deleted.kept, nullptr);
         });
     });

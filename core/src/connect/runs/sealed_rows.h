@@ -43,7 +43,8 @@ void sealed_rows_empty(const Caller& caller, const StreamRun& run, const std::ve
 
 // Which rows count as deleted after a run.
 struct DeletedRows {
-    bool missing = false;            // those of its connection that it did not bring
+    // Those of its connection that no run has brought since this one; none where it is 0.
+    std::int64_t missing_since = 0;
     std::vector<std::string> kept;   // but for these `_source_id`s, until the next run that does not bring them
     bool of_earlier_source = false;  // those that are left of a source that is no longer read
 };

@@ -164,8 +164,23 @@ class Run {
             read_once();
         }
         if (result_.status != RunStatus::ok) return;
-        result_.list_changed = lists_.standing() == Standing::skipped;
+        result_.list_changed = new_signs_of_change();
         if (result_.list_changed || has_lost_records()) result_.status = RunStatus::partial;
+    }
+
+    // What the next run reads from its start again passes over nothing for good. Elsewhere, signs that no further
+    // reading clears up hold the stream back for a run or two.
+    std::optional<std::int64_t> new_signs_of_change() {
+        const auto signs = moves_on() ? lists_.signs_of_change() : std::nullopt;
+        if (!signs) return std::nullopt;
+        const auto stored = static_cast<std::int64_t>(*signs);
+        if (were_signs_heeded(*store_reader(store_), request_.key, stored)) return std::nullopt;
+        return stored;
+    }
+
+    // Whether the next run begins where this one ends.
+    bool moves_on() {
+        return result_.script.state.has_value() || (request_.advance && loader_.tally().watermark_candidate);
     }
 
     // Code that reads a web service may bring several versions of a record on purpose, and the last one counts. What a
@@ -206,8 +221,7 @@ class Run {
         missing_ = plan_.sealed && reads_everything() ? count_missing_rows(store_, run_) : 0;
         const auto calls = result_.script.calls;
         if (calls + (calls - calls_before_) > plan_.call_budget) return false;
-        const bool begins_watermark = request_.advance && !before_.watermark && loader_.tally().watermark_candidate;
-        return lists_.end_reading(can_ask_for_one() ? 0 : missing_, begins_watermark);
+        return lists_.end_reading(can_ask_for_one() ? 0 : missing_, moves_on());
     }
 
     bool can_ask_for_one() const {
@@ -246,14 +260,14 @@ class Run {
     // The one place that decides whether missing rows count as deleted.
     void judge_missing_rows() {
         if (result_.status != RunStatus::ok || missing_ == 0) return;
-        // Another reading, or a look at each record, would have found what was passed over.
-        if (lists_.standing() == Standing::shifted && result_.readings == 1 && !can_ask_for_one()) return;
         if (!has_accepted_sign_in()) return;
         const auto brought = static_cast<std::int64_t>(loader_.tally().rows_written);
         if (would_lose_nearly_all(missing_, brought) && !rows_were_held_back(*store_reader(store_), request_.key)) {
             result_.held_back = missing_;
-        } else {
+        } else if (can_ask_for_one()) {
             look_for_missing_records();
+        } else {
+            missing_since_ = missed_twice_since();
         }
     }
 
@@ -291,9 +305,22 @@ class Run {
     void look_for_missing_records() {
         const auto look = look_again(context_, run_, plan_.call_budget - result_.script.calls);
         result_.script.calls += look.calls;
-        // The list has hidden some of those that were asked for, so it may have hidden the others too.
-        marks_missing_ = look.asked_for_all || look.kept.empty();
         kept_ = look.kept;
+        if (look.asked_for_all)
+            missing_since_ = kAllMissing;
+        else if (kept_.empty())  // A list that has hidden some of those that were asked for may have hidden the others.
+            missing_since_ = missed_twice_since();
+    }
+
+    // Two readings must miss a row. Where the calls allow only one, that of the last run was the other. What a service
+    // without a fixed order leaves out comes again in a later run, so the rows that are missing for longer are gone.
+    std::int64_t missed_twice_since() {
+        auto db = store_reader(store_);
+        const auto since =
+            lists_.shows_what_is_gone() ? kAllMissing : last_whole_reading(*db, request_.key, run_.earlier_form);
+        result_.may_have_left_out = lists_.may_have_left_out();
+        if (result_.may_have_left_out == 0) return since;
+        return std::min(since, last_seen_of_missing(*db, run_, result_.may_have_left_out));
     }
 
     // Three writes of their own: what one of them saved stays when the next one fails.
@@ -349,7 +376,7 @@ class Run {
     SealedTableEnd settle() {
         if (result_.status != RunStatus::ok) return {};
         try {
-            auto settlement = sealed_rows_settle(caller_, run_, {marks_missing_, kept_, ends_earlier_source_});
+            auto settlement = sealed_rows_settle(caller_, run_, {missing_since_, kept_, ends_earlier_source_});
             if (ends_earlier_source_) save_progress([&](db::Connection& db) { note_whole_source(db, request_.key); });
             settlement.full_read = reads_everything();
             return {.settlement = settlement};
@@ -408,9 +435,9 @@ class Run {
     RecordLoader loader_;
 
     const Clock::time_point began_ = Clock::now();
-    unsigned calls_before_ = 0;  // of the earlier readings
-    std::int64_t missing_ = 0;   // rows that a full read did not bring
-    bool marks_missing_ = false;
+    unsigned calls_before_ = 0;       // of the earlier readings
+    std::int64_t missing_ = 0;        // rows that a full read did not bring
+    std::int64_t missing_since_ = 0;  // those that no run has brought since this one count as deleted
     bool ends_earlier_source_ = false;
     bool query_refused_for_now_ = false;
     std::vector<std::string> kept_;  // missing records that the service still has

@@ -19,7 +19,10 @@ namespace {
 // Absent for a file that the recipe, as it is now, no longer reads.
 std::optional<DateSigns> dates_of(std::string bytes, const ImportSettings& settings,
                                   const std::vector<VisibleField>& fields) try {
-    const auto csv = read_csv_file(std::move(bytes), {.delimiter = settings.delimiter, .encoding = settings.encoding});
+    const auto csv = read_csv_file(std::move(bytes), {.delimiter = settings.delimiter,
+                                                      .encoding = settings.encoding,
+                                                      .header_line = settings.header_line,
+                                                      .names = settings.earlier.names});
     return FileSigns(csv, fed_types(csv.header, match_columns(csv.header, settings, fields), fields)).dates();
 } catch (const Error&) {
     return std::nullopt;

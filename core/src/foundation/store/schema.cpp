@@ -56,8 +56,9 @@ CREATE TABLE IF NOT EXISTS _tavro_connector_versions(name TEXT, version INTEGER,
     saved_at TEXT DEFAULT (datetime('now')), saved_by TEXT, PRIMARY KEY(name, version));
 -- runs/run_log.cpp. status is 'running', 'ok', 'partial', 'failed' or 'cancelled'; a run whose server died stays
 -- 'running'. inserted counts all rows written, held_back the missing rows that were nearly all of the table and are
--- not marked as deleted yet, unmapped the names of fields that have no column, as a list. statuses is {HTTP status:
--- number of answers}, with "0" for calls without an answer. Unused: updated, mapping_misses, fields, drift.
+-- not marked as deleted yet, unmapped the names of fields that have no column, as a list. list_changed is a hash of the
+-- signs that a list changed while it was read. statuses is {HTTP status: number of answers}, with "0" for calls without
+-- an answer. Unused: updated, mapping_misses, fields, drift.
 CREATE TABLE IF NOT EXISTS _tavro_connector_runs(id INTEGER PRIMARY KEY AUTOINCREMENT, connector TEXT,
     stream TEXT, version INTEGER, dry_run INTEGER, status TEXT, started TEXT DEFAULT (datetime('now')),
     elapsed_ms INTEGER, http_calls INTEGER, statuses TEXT, pages INTEGER, fetched INTEGER, inserted INTEGER,
@@ -534,6 +535,14 @@ CREATE TABLE _tavro_stream_reads(connector TEXT, stream TEXT, connection TEXT, s
 
 void note_what_streams_read(db::Connection& db) { db.batch(kStreamReads); }
 
+void note_changing_lists(db::Connection& db) { add_column(db, {"_tavro_connector_runs", "list_changed", "INTEGER"}); }
+
+// Where the header of a recipe's files stands: the names of the columns, as a JSON array, and the line that was told.
+void add_headers_of_recipes(db::Connection& db) {
+    add_column(db, {"_tavro_import_recipes", "read_names", "TEXT"});
+    add_column(db, {"_tavro_import_recipes", "read_header_line", "INTEGER"});
+}
+
 // An import names the write that brought its rows (import_id in the history). Only imports write the tables of recipes,
 // so there the newest writes are those of the newest imports.
 constexpr const char* kWritesOfImports = R"sql(
@@ -595,6 +604,8 @@ constexpr Step kSteps[] = {
     {22, note_what_is_left_out},
     {23, tell_records_apart},
     {24, note_what_streams_read},
+    {25, note_changing_lists},
+    {27, add_headers_of_recipes},
     {28, tell_what_imports_brought},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));

@@ -252,12 +252,12 @@ TEST_F(Imports, ReadWordsForNoValueAsEmptyCells) {
          .columns =
              {{"id", "integer"}, {"day", "date"}, {"amount", "real"}, {"paid", "boolean"}, {"code"}, {"more", "json"}},
          .primary_key = {"id"}});
-    put("id,day,amount,paid,code,more\n1,NA,N/A,NA,NA,null\n2,\\N,NULL,yes,\\N,1\n3,#N/A,N/A,no,,\nNA,,,,,\n");
+    put("id,day,amount,paid,code,more\n1,NA,N/A,NA,NA,null\n2,\\N,NULL,yes,\\N,1\nNA,,1,,x,\n3,#N/A,N/A,no,,\n");
     const Json visits = {{"table", "visits"}, {"accept_rejects", true}};
     const auto dry = run(true, visits);
     EXPECT_EQ(json_text(dry["read_as_empty"]),
               R"({"amount":{"N/A":2,"NULL":1},"day":{"#N/A":1,"NA":1,"\\N":1},"id":{"NA":1},"paid":{"NA":1}})");
-    EXPECT_EQ(json_text(dry["rejects_sample"]), R"([{"line":5,"reason":"key 'id' is empty"}])");
+    EXPECT_EQ(json_text(dry["rejects_sample"]), R"([{"line":4,"reason":"key 'id' is empty"}])");
     run(false, visits);
     EXPECT_EQ(space.rows("SELECT id, day, amount, paid, code, more FROM visits"),
               "1,null,null,null,NA,null 2,null,null,1,\\N,1 3,null,null,0,null,null");

@@ -439,7 +439,7 @@ std::optional<Reader> Reader::find_equipped(Store& store, std::string_view name)
     return Reader(store, std::move(idle));
 }
 
-db::Connection& Reader::operator*() { return lent_->db; }
+db::Connection& Reader::operator*() & { return lent_->db; }
 
 void Reader::equipped(std::string name, std::any equipment) {
     reusable_ = true;

@@ -115,6 +115,32 @@ class Store {
     std::unique_ptr<Connections> connections_;
 };
 
+// What a Reader offers that is not kept in a variable. Its connection goes back to the pool at the end of the
+// expression, so only finished values come out of it, and no rows that are still to be read.
+class PassingReader {
+  public:
+    explicit PassingReader(db::Connection& db) : db_(db) {}
+    // For a function that is done with the connection when it returns.
+    operator db::Connection&() && { return db_; }
+
+    PassingReader* operator->() { return this; }
+    template <typename T, typename... Args>
+    std::optional<T> find(std::string_view sql, const Args&... args) {
+        return db_.find<T>(sql, args...);
+    }
+    template <typename... Args>
+    std::int64_t count(std::string_view sql, const Args&... args) {
+        return db_.count(sql, args...);
+    }
+    template <typename... Args>
+    std::vector<std::string> texts(std::string_view sql, const Args&... args) {
+        return db_.texts(sql, args...);
+    }
+
+  private:
+    db::Connection& db_;
+};
+
 // A read-only connection, borrowed from the store's pool for as long as this object lives: opening one costs most of a
 // millisecond. Its authorizer and progress handler are removed when it returns. Whoever installs functions, views or
 // settings on it must call spent() or equipped().
@@ -128,8 +154,10 @@ class Reader {
     // An idle reader that was equipped under this name, if the pool has one.
     static std::optional<Reader> find_equipped(Store& store, std::string_view name);
 
-    db::Connection& operator*();
-    db::Connection* operator->() { return &**this; }
+    db::Connection& operator*() &;
+    db::Connection* operator->() & { return &**this; }
+    PassingReader operator*() && { return PassingReader(**this); }
+    PassingReader operator->() && { return PassingReader(**this); }
 
     // Closes the connection afterwards instead of returning it to the pool.
     void spent() { reusable_ = false; }

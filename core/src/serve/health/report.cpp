@@ -48,7 +48,8 @@ class Parts {
     template <typename Part, typename Read>
     Part read(const char* what, Part empty, Read&& read) {
         try {
-            return read(*store_reader(store_));
+            auto db = store_reader(store_);
+            return read(*db);
         } catch (const db::Error& error) {
             spdlog::warn("a part of the health report of '{}' stays empty: {}", store_.workspace(), error.what());
             if (!contains(unread_, what)) unread_.emplace_back(what);

@@ -89,10 +89,10 @@ class Store::Connections {
         report_work();
         update_schema(writer_);
         put_in_order();
-        store_.discarded_ =
-            writer_.texts("SELECT name FROM sqlite_master WHERE type='table' AND name GLOB ?||'*'", kUnreadTablePrefix);
         writer_.clear_progress();
         restore_writer();
+        store_.discarded_ =
+            writer_.texts("SELECT name FROM sqlite_master WHERE type='table' AND name GLOB ?||'*'", kUnreadTablePrefix);
     }
 
     const Descriptor& raw() const { return raw_; }

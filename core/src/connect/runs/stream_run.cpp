@@ -295,8 +295,8 @@ class Run {
             return result_.list_changed ? WatermarkMove::kept : WatermarkMove::no_candidate;
         if (tally.to_read_again > 0) return WatermarkMove::written_back;
         const auto text = bare_text(*candidate);
-        const std::chrono::seconds ahead(context_.clock_ahead);
-        const Watermark watermark{text, overlap_after(text, {began_ + ahead, Clock::now() + ahead})};
+        const auto length = std::chrono::steady_clock::now() - started_;
+        const Watermark watermark{text, overlap_after(text, {length, context_.time_there()})};
         if (!save_progress([&](db::Connection& db) { save_watermark(db, request_.key, watermark); }))
             return WatermarkMove::outdated;
         result_.watermark_after = text;
@@ -381,7 +381,6 @@ class Run {
     ListWatch lists_;
     RecordLoader loader_;
 
-    const Clock::time_point began_ = Clock::now();
     unsigned calls_before_ = 0;  // of the earlier readings
     std::int64_t missing_ = 0;   // rows that a full read did not bring
     bool marks_missing_ = false;

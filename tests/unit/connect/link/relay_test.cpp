@@ -34,10 +34,11 @@ class RelayTest : public testing::Test {
 
     void start(Relay::Times times = {.first_wait = 1ms}) {
         relay.emplace(
-            relay_address(vendor.url()), [&] { return access(); }, http, std::stop_token(), times);
+            relay_address(vendor.url()), [&](std::string_view refused) { return access(refused); }, http,
+            std::stop_token(), times);
         connect();
     }
-    std::optional<AccountAccess> access() {
+    std::optional<AccountAccess> access(std::string_view refused) {
         if (!signed_in) return std::nullopt;
         return AccountAccess{has_token ? "access" : "", sign_in->token()};
     }

@@ -26,8 +26,9 @@ struct ConnectionSnapshot {
 ConnectionSnapshot read_connection(db::Connection& db, std::string_view connector, std::string_view connection);
 ConnectionSnapshot read_connection(Store& store, std::string_view connector, std::string_view connection);
 
-// Why a connection that a person signs in at its provider cannot be used, and what the administrator does.
-std::string not_signed_in_text(const ConnectionSnapshot& snapshot);
+// Tells why a connection that a person signs in at its provider cannot be used, and what the administrator does. Throws
+// CredentialsRefused, or SignInOver where it was signed in.
+[[noreturn]] void refuse_signed_out(const ConnectionSnapshot& snapshot);
 
 // A digest of what a sign-in depends on: the way of signing in, where the token is sent, and the entered secrets.
 Digest sign_in_basis(const ConnectionSnapshot& snapshot);

@@ -406,6 +406,8 @@ std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, Store& store,
     providers.connectors.tokens.forget_unsure(connection_key(store, plan.snapshot));
     try {
         return connection_call_context(providers, store, plan.snapshot, std::move(cancel));
+    } catch (const SignInOver&) {
+        throw;
     } catch (const CredentialsRefused& refusal) {
         throw SignInNeeded(refusal.what());
     }

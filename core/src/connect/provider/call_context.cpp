@@ -71,13 +71,13 @@ ProviderCallContext::ProviderCallContext(Providers& providers, Store& store, Con
 
 void ProviderCallContext::note_date(std::int64_t date) {
     const std::lock_guard lock(mutex_);
-    date_ = {Clock::time_point(std::chrono::seconds(date)), std::chrono::steady_clock::now()};
+    date_ = {std::chrono::sys_seconds(std::chrono::seconds(date)), std::chrono::steady_clock::now()};
 }
 
-std::optional<Clock::time_point> ProviderCallContext::time_there() {
+std::optional<std::chrono::sys_seconds> ProviderCallContext::time_there() {
     const std::lock_guard lock(mutex_);
     if (!date_) return std::nullopt;
-    return date_->there + (std::chrono::steady_clock::now() - date_->here);
+    return date_->there + std::chrono::ceil<std::chrono::seconds>(std::chrono::steady_clock::now() - date_->here);
 }
 
 std::string ProviderCallContext::masked_answer(std::string_view body, bool is_json) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -10,7 +11,6 @@
 #include <string>
 #include <string_view>
 
-#include "base/time.h"
 #include "connections/connection_snapshot.h"
 #include "provider/providers.h"
 #include "provider/secret_mask.h"
@@ -90,7 +90,7 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     // The provider has dated an answer of this moment, in Unix seconds.
     void note_date(std::int64_t date);
     // What its clock shows now; absent while no answer had a date.
-    std::optional<Clock::time_point> time_there();
+    std::optional<std::chrono::sys_seconds> time_there();
 
     // The answer's body without secrets.
     std::string masked_answer(std::string_view body, bool is_json);
@@ -122,7 +122,7 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     bool holds_masked(std::string_view text);
 
     struct Date {
-        Clock::time_point there;
+        std::chrono::sys_seconds there;
         std::chrono::steady_clock::time_point here;
     };
 

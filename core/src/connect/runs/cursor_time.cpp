@@ -76,8 +76,7 @@ seconds overlap_after(std::string_view watermark, const ReadingTime& reading) {
     if (!cursor) return {};
     const auto longest = ceil<seconds>(reading.length) + kOldestAnswer;
     if (!reading.end) return longest;
-    const auto begin = ceil<seconds>(*reading.end) - longest;
-    return std::clamp<seconds>(cursor->latest - begin, seconds(0), longest);
+    return std::clamp(cursor->latest - (*reading.end - longest), seconds(0), longest);
 }
 
 bool lies_ahead(std::string_view cursor, Clock::time_point now) {

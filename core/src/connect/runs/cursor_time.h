@@ -20,7 +20,7 @@ std::string cursor_to_ask_from(std::string_view watermark, std::chrono::seconds 
 // it. Ours may be wrong.
 struct ReadingTime {
     std::chrono::nanoseconds length;
-    std::optional<Clock::time_point> end;
+    std::optional<std::chrono::sys_seconds> end;
 };
 
 // The overlap with which the next run finds all that changed while this one read. Of two records that changed then, the

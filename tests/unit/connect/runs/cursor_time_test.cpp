@@ -32,7 +32,7 @@ TEST(CursorTime, AsksFromEarlierInTheFormOfTheWatermark) {
 }
 
 TEST(CursorTime, OverlapsWithWhatChangedWhileTheServiceWasRead) {
-    const ReadingTime reading{5min, *parse_moment("2024-03-01T10:05:00Z")};
+    const ReadingTime reading{5min, std::chrono::sys_days(std::chrono::year(2024) / 3 / 1) + 10h + 5min};
     const struct {
         const char* watermark;
         std::chrono::seconds overlap;

@@ -139,8 +139,8 @@ class Stream {
         if (skipped) cursor = lists.surely_read();
         if (incremental && cursor && (!skipped || !watermark_ || bare_text(*cursor) > *watermark_)) {
             watermark_ = bare_text(*cursor);
-            overlap_ = overlap_after(*watermark_,
-                                     {std::chrono::seconds(service.now - begin), Clock::from_time_t(service.now)});
+            overlap_ = overlap_after(*watermark_, {std::chrono::seconds(service.now - begin),
+                                                   std::chrono::sys_seconds(std::chrono::seconds(service.now))});
         }
         for (auto& [id, row] : rows)
             if (!skipped && !since) row.is_deleted = row.run != run_;

@@ -206,7 +206,8 @@ TEST_F(SignIns, APersonConnectsAnAccount) {
     EXPECT_EQ(pkce_challenge(verifier), in_link(link, "code_challenge"));
     EXPECT_EQ(exchange.body, "grant_type=authorization_code&code=the+code&" + redirect + "&code_verifier=" + verifier +
                                  "&client_id=the+id&client_secret=client-secret");
-    EXPECT_EQ(set_secrets(Json::object())["secrets_set"], json(R"(["__refresh_token","client_id","client_secret"])"));
+    EXPECT_EQ(set_secrets(Json::object())["secrets_set"],
+              json(R"(["__refresh_token","__signed_in_as","client_id","client_secret"])"));
 }
 
 // A provider takes the secret of each client in one place, and forgets what came before it with every renewal.
@@ -335,6 +336,25 @@ TEST_F(SignIns, TheSecondAccountIsChosenAndNamed) {
         link = page.headers.find("location").value_or("");
     }
     EXPECT_EQ(connections()[1]["connected"], true);
+}
+
+TEST_F(SignIns, OnlyAnotherAccountIsReadFromItsStart) {
+    const Json stream = stream_spec("items", R"({"mapping":{"at":"at"},"incremental":{"cursor_field":"at"},
+        "code":"function run(ctx) { ctx.emit(ctx.http.get('/items', {since: ctx.cursor}).json); }"})");
+    define(json_text(changed(
+        json(oauth2("authorization_code")),
+        json_text({{"auth_check", {{"path", "/me"}, {"account_path", "mail"}}}, {"streams", Json::array({stream})}}))));
+    set_secrets(client);
+    provider.on("/items", Reply::json(json(R"([{"id":1,"at":"2024-01-01"}])")));
+    const std::pair<const char*, bool> sign_ins[] = {{"ana", true}, {"ana", false}, {"bea", true}};
+    for (const auto& [account, reads_all] : sign_ins) {
+        provider.on("/me", Reply::json({{"mail", account}}));
+        EXPECT_THAT(callback(start_sign_in()).body, HasSubstr(fmt::format("connected as {}", account)));
+        tool("connector_run", R"({"stream":"items"})");
+        provider.forget_requests();
+        EXPECT_EQ(tool("connector_run", R"({"stream":"items","dry_run":false,"advance":true})")["status"], "ok");
+        EXPECT_EQ(provider.requests("/items").at(0).parameter("since").empty(), reads_all) << account;
+    }
 }
 
 TEST_F(SignIns, OneRenewalServesAllWhoWait) {

@@ -117,6 +117,7 @@ std::optional<std::string> oldest_connection(db::Connection& db, std::string_vie
 
 }  // namespace
 
+// What the connection has read stays noted, since its rows stay too: an account that gets the same code replaces them.
 void delete_connection(db::Connection& db, std::string_view connector, std::string_view code) {
     for (const char* table :
          {"_tavro_connector_secrets", "_tavro_connections", "_tavro_connector_state", "_tavro_oauth_states"})

@@ -24,16 +24,14 @@ class OneMoment {
     std::optional<db::Transaction> transaction_;
 };
 
-// A refresh token and a shared session change while the account stays the same. So the server's own entries are left
-// out, and a shared session counts only by its owner.
+}  // namespace
+
 ConnectorSecrets entered_secrets(const Connector& connector, ConnectorSecrets secrets) {
     if (sign_in_kind(connector.spec) == SignInKind::session && secrets.contains(kOwnerEntry))
         return {*secrets.find(kOwnerEntry)};
     std::erase_if(secrets, [](const auto& entry) { return entry.first.starts_with("__"); });
     return secrets;
 }
-
-}  // namespace
 
 ConnectionSnapshot read_connection(db::Connection& db, std::string_view connector, std::string_view connection) {
     const OneMoment moment(db);

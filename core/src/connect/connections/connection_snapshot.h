@@ -26,6 +26,10 @@ struct ConnectionSnapshot {
 ConnectionSnapshot read_connection(db::Connection& db, std::string_view connector, std::string_view connection);
 ConnectionSnapshot read_connection(Store& store, std::string_view connector, std::string_view connection);
 
+// A refresh token and a shared session change while the account stays the same. So the server's own entries are left
+// out, and a shared session counts only by its owner.
+ConnectorSecrets entered_secrets(const Connector& connector, ConnectorSecrets secrets);
+
 // Tells why a connection that a person signs in at its provider cannot be used, and what the administrator does. Throws
 // CredentialsRefused, or SignInOver where it was signed in.
 [[noreturn]] void refuse_signed_out(const ConnectionSnapshot& snapshot);

@@ -23,6 +23,10 @@ inline constexpr const char *kRefreshToken = "__refresh_token", *kClientId = "__
 // people are told that this end is near. Not every provider tells the end.
 inline constexpr const char *kAccessToken = "__access_token", *kAccessEnd = "__access_end",
                             *kAccessEndNears = "__access_end_nears";
+// Who has signed in, by the provider's own ID. Where the provider does not tell it, the text begins with kNobodyNamed
+// and is another one after each sign-in.
+inline constexpr const char* kSignedInAs = "__signed_in_as";
+inline constexpr char kNobodyNamed = '?';
 // Where the token endpoint takes the client's secret (link/token_client.h).
 inline constexpr const char* kClientMethod = "__client_method";
 // The lane of a session connector, and the person who shared its session.
@@ -31,9 +35,9 @@ inline constexpr const char *kLaneEntry = "__lane", *kOwnerEntry = "__owner";
 inline constexpr const char *kIssuer = "__issuer", *kResource = "__resource", *kTokenEndpoint = "__token_endpoint",
                             *kRevocationEndpoint = "__revocation_endpoint";
 // These are no secrets. Masking them would spoil records.
-inline constexpr std::string_view kOpenEntries[] = {kLaneEntry, kOwnerEntry,     kIssuer,
-                                                    kResource,  kTokenEndpoint,  kRevocationEndpoint,
-                                                    kAccessEnd, kAccessEndNears, kClientMethod};
+inline constexpr std::string_view kOpenEntries[] = {kLaneEntry,     kOwnerEntry,         kIssuer,    kResource,
+                                                    kTokenEndpoint, kRevocationEndpoint, kAccessEnd, kAccessEndNears,
+                                                    kClientMethod,  kSignedInAs};
 
 // Empty when the connection has none.
 ConnectorSecrets connection_secrets(db::Connection& db, std::string_view connector, std::string_view connection);

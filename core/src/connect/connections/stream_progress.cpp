@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "transforms/stream_transforms.h"
+
 namespace tavro {
 
 namespace {
@@ -10,8 +12,6 @@ std::string watermark_name(std::string_view stream, std::string_view connection)
     return connection == "default" ? std::string(stream) : fmt::format("{}@{}", stream, connection);
 }
 
-}  // namespace
-
 std::optional<Watermark> watermark_read(db::Connection& db, const StreamKey& key) {
     for (auto& row : db.query("SELECT value, coalesce(overlap_s, 0) FROM _tavro_watermarks "
                               "WHERE source=? AND name=? AND value IS NOT NULL",
@@ -19,6 +19,32 @@ std::optional<Watermark> watermark_read(db::Connection& db, const StreamKey& key
         return Watermark{row.text(0), std::chrono::seconds(row.integer(1))};
     return std::nullopt;
 }
+
+struct NotedReading {
+    ReadIdentity identity;
+    StreamProgress progress;  // without the watermark and the state
+};
+
+// What nobody has noted counts as read as it is now, but for pseudonyms: an earlier build may have left clear values in
+// their place, and an import those of the workspace that it comes from.
+NotedReading noted_reading(db::Connection& db, const StreamKey& key, const ReadIdentity& now) {
+    for (auto& row : db.query("SELECT source, account, form, earlier_source, earlier_form, absent_fields "
+                              "FROM _tavro_stream_reads WHERE connector=? AND stream=? AND connection=?",
+                              key.connector, key.stream, key.connection))
+        return {{row.text(0), row.maybe_text(1).value_or(now.account), row.text(2), now.is_keyed},
+                {.earlier_source = row.integer(3),
+                 .earlier_form = row.integer(4),
+                 .absent_fields = stored_text_list(row.view(5)),
+                 .is_noted = !row.is_null(1)}};
+    return {{now.source, now.account, now.is_keyed ? "" : now.form, now.is_keyed}, {}};
+}
+
+// The file of an import may have brought rows of runs that are not in the log.
+std::int64_t last_run(db::Connection& db) {
+    return db.count("SELECT max(seq) FROM sqlite_sequence WHERE name='_tavro_connector_runs'");
+}
+
+}  // namespace
 
 void save_watermark(db::Connection& db, const StreamKey& key, const Watermark& watermark) {
     db.run(
@@ -38,6 +64,64 @@ void save_stream_state(db::Connection& db, const StreamKey& key, std::string_vie
         "INSERT OR REPLACE INTO _tavro_connector_state(connector,stream,connection,value,saved_at) "
         "VALUES(?,?,?,?,datetime('now'))",
         key.connector, key.stream, key.connection, value);
+}
+
+StreamProgress stream_progress(db::Connection& db, const StreamKey& key, const ReadIdentity& now) {
+    auto [identity, progress] = noted_reading(db, key, now);
+    if (identity == now) {
+        progress.watermark = watermark_read(db, key);
+        progress.state = stream_state_read(db, key);
+        return progress;
+    }
+    const auto last = last_run(db);
+    return {.earlier_source = is_other_source(identity, now) ? last : progress.earlier_source, .earlier_form = last};
+}
+
+void note_reading(db::Connection& db, const StreamKey& key, const ReadIdentity& now, const StreamProgress& progress) {
+    db.run(
+        "INSERT OR REPLACE INTO _tavro_stream_reads(connector,stream,connection,source,account,form,earlier_source,"
+        "earlier_form) VALUES(?,?,?,?,?,?,?,?)",
+        key.connector, key.stream, key.connection, now.source, now.account, now.form, progress.earlier_source,
+        progress.earlier_form);
+    if (!progress.begins_anew()) return;
+    db.run("DELETE FROM _tavro_watermarks WHERE source=? AND name=?", key.connector,
+           watermark_name(key.stream, key.connection));
+    db.run("DELETE FROM _tavro_connector_state WHERE connector=? AND stream=? AND connection=?", key.connector,
+           key.stream, key.connection);
+}
+
+void note_whole_source(db::Connection& db, const StreamKey& key) {
+    db.run("UPDATE _tavro_stream_reads SET earlier_source=0 WHERE connector=? AND stream=? AND connection=?",
+           key.connector, key.stream, key.connection);
+}
+
+void note_absent_fields(db::Connection& db, const StreamKey& key, const std::vector<std::string>& columns) {
+    db.run("UPDATE _tavro_stream_reads SET absent_fields=? WHERE connector=? AND stream=? AND connection=?",
+           text_list_json(columns), key.connector, key.stream, key.connection);
+}
+
+void note_unclaimed_progress(db::Connection& db, const Connector& replaced) {
+    const auto source = source_digest(replaced.spec);
+    for (const auto& stream : replaced.spec.streams)
+        db.run(R"sql(
+INSERT OR IGNORE INTO _tavro_stream_reads(connector, stream, connection, source, form)
+SELECT ?1, ?2, connection, ?3, ?4 FROM (
+    SELECT iif(name=?2, 'default', substr(name, length(?2)+2)) AS connection FROM _tavro_watermarks
+    WHERE source=?1 AND (name=?2 OR instr(name, ?2 || '@')=1)
+    UNION SELECT connection FROM _tavro_connector_state WHERE connector=?1 AND stream=?2))sql",
+               replaced.name, stream.name, source, stores_keyed_values(stream) ? "" : form_digest(stream));
+}
+
+void forget_readings(db::Connection& db, const StreamSpec& stream) {
+    db.run("DELETE FROM _tavro_stream_reads WHERE connector=? AND stream=?", stream.connector, stream.name);
+}
+
+std::vector<AbsentFields> absent_fields(db::Connection& db) {
+    std::vector<AbsentFields> found;
+    for (auto& row : db.query("SELECT connector, stream, connection, absent_fields FROM _tavro_stream_reads "
+                              "WHERE absent_fields<>'[]' ORDER BY connector, stream, connection"))
+        found.push_back({{row.text(0), row.text(1), row.text(2)}, stored_text_list(row.view(3))});
+    return found;
 }
 
 std::optional<std::int64_t> last_clean_dry_run_version(db::Connection& db, std::string_view connector,

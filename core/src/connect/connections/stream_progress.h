@@ -5,7 +5,9 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "connections/read_identity.h"
 #include "db/connection.h"
 
 // What lasts from one run of a stream to the next. A read that fails is an error, never "none": a run without its
@@ -25,12 +27,42 @@ struct Watermark {
     // How much earlier the next run must ask, since that run may have missed changes that came while it read.
     std::chrono::seconds overlap{0};
 };
-std::optional<Watermark> watermark_read(db::Connection& db, const StreamKey& key);
 void save_watermark(db::Connection& db, const StreamKey& key, const Watermark& watermark);
 
 // What the stream's code keeps with `ctx.state.set`.
 std::optional<std::string> stream_state_read(db::Connection& db, const StreamKey& key);
 void save_stream_state(db::Connection& db, const StreamKey& key, std::string_view value);
+
+// Where the earlier runs left off. They count only as far as they read what the stream reads now.
+struct StreamProgress {
+    std::optional<Watermark> watermark;
+    std::optional<std::string> state;
+    // The last run that read another source, until the present one was read whole, and the last that read another
+    // source or another form of the records. 0 where there is none.
+    std::int64_t earlier_source = 0, earlier_form = 0;
+    std::vector<std::string> absent_fields;  // columns whose field the service no longer gives
+    bool is_noted = false;                   // runs have read the same before
+
+    bool begins_anew() const { return !watermark && !state; }
+};
+StreamProgress stream_progress(db::Connection& db, const StreamKey& key, const ReadIdentity& now);
+
+// For a real run whose progress is not noted yet: notes what it reads, and forgets how far others have read.
+void note_reading(db::Connection& db, const StreamKey& key, const ReadIdentity& now, const StreamProgress& progress);
+// The run has read the source whole.
+void note_whole_source(db::Connection& db, const StreamKey& key);
+void note_absent_fields(db::Connection& db, const StreamKey& key, const std::vector<std::string>& columns);
+
+// Before a definition is replaced: progress that no run of this build has noted, as after an import, is of that one.
+void note_unclaimed_progress(db::Connection& db, const Connector& replaced);
+// The rows of the stream were replaced by others, of which nothing is known.
+void forget_readings(db::Connection& db, const StreamSpec& stream);
+
+struct AbsentFields {
+    StreamKey key;
+    std::vector<std::string> columns;
+};
+std::vector<AbsentFields> absent_fields(db::Connection& db);
 
 // The connector's version in the newest dry run of the stream that ended "ok". Real runs and schedules need it to be
 // the current one.

@@ -2,12 +2,12 @@
 
 #include "catalog/stream_tables.h"
 #include "connections/schedules.h"
+#include "connections/stream_progress.h"
 #include "connectors/owned_tables.h"
 #include "connectors/versions.h"
 #include "outbox/resolutions.h"
 #include "transfer/contents.h"
 #include "transfer/copying.h"
-#include "transforms/stream_transforms.h"
 
 namespace tavro {
 
@@ -22,16 +22,9 @@ void forget_earlier_table(db::Connection& db, const std::string& table) {
     reset_stream_schedules(db, stream->connector, load_connector(db, stream->connector).spec);
 }
 
-// The pseudonyms of the rows come from the secret of the workspace that they left. A run that went on from there would
-// give the same person another one in its new rows, so the next run reads everything again.
-void replace_keyed_values(db::Connection& db, const std::string& table) {
-    const auto stream = stream_for_table(db, table);
-    if (stream && stores_keyed_values(*stream)) forget_stream_progress(db, *stream);
-}
-
 void settle_table(db::Connection& db, const std::string& table) {
     if (file_has_table(db, "_tavro_outbox")) undo_changes_waiting_in(db, "src", table);
-    replace_keyed_values(db, table);
+    if (const auto stream = stream_for_table(db, table)) forget_readings(db, *stream);
 }
 
 }  // namespace

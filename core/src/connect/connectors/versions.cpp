@@ -6,6 +6,7 @@
 #include "connections/schedules.h"
 #include "connections/secret_binding.h"
 #include "connections/secrets.h"
+#include "connections/stream_progress.h"
 #include "connectors/code_authors.h"
 #include "connectors/owned_tables.h"
 #include "outbox/bindings.h"
@@ -34,23 +35,6 @@ void save(db::Connection& db, const Person& author, const Connector& connector, 
         connector.name, connector.version, spec, author.email, author.client, code_authors_json(authors));
 }
 
-// Whether a run can go on where the last one ended. The word "state" alone may be a field of the provider's.
-bool keeps_progress(const StreamSpec& stream) {
-    const auto uses = [&](const char* words) { return stream.code.find(words) != std::string::npos; };
-    return stream.incremental.cursor_field || uses("ctx.state") || uses("state.get") || uses("state.set");
-}
-
-// A run that finds a watermark or a state never counts as a full read, so what the new definition does not use would
-// keep deleted records in the table for good. A watermark tells nothing of another cursor.
-void forget_unused_progress(db::Connection& db, const ConnectorSpec& before, const ConnectorSpec& after) {
-    for (const auto& stream : after.streams) {
-        const auto* earlier = find_stream(before, stream.name);
-        const auto cursor = earlier ? earlier->incremental.cursor_field : std::nullopt;
-        const bool cursor_replaced = cursor && cursor != stream.incremental.cursor_field;
-        if (cursor_replaced || !keeps_progress(stream)) forget_stream_progress(db, stream);
-    }
-}
-
 // The outbox names a table's rows by the key of its stream. One that comes back to an archive may have had any other
 // key when it filled that table.
 void end_entries_of_other_keys(db::Connection& db, const std::optional<Connector>& before, const ConnectorSpec& spec) {
@@ -70,7 +54,6 @@ StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector 
     const auto before = find_connector(db, name);
     auto released =
         before ? release_dropped_streams(db, sight, before->spec.streams, connector.spec.streams) : Json::array();
-    if (before) forget_unused_progress(db, before->spec, connector.spec);
     end_entries_of_other_keys(db, before, connector.spec);
     const bool moved = before && sends_secrets_elsewhere(before->spec, connector.spec);
     if (moved) forget_connector_secrets(db, name);
@@ -87,6 +70,7 @@ StoredVersion save_connector_version(db::Connection& db, const Sight& sight, std
                                      std::string_view description, std::string_view answered,
                                      const std::stop_token& stop) {
     const auto before = find_connector(db, name).value_or(Connector());
+    note_unclaimed_progress(db, before);
     const Author author = {sight.person().email, sight.person().client};
     const auto authors = next_code_authors(code_authors(db, before), before.spec, spec, author, answered);
     auto tables = ensure_connector_tables(db, sight, spec.streams, stop);

@@ -74,6 +74,7 @@ TokenAnswer read_token_answer(JsonView answer, std::string access_token) {
             .lifetime = std::chrono::duration<double>(announced || claimed ? std::max(earlier, 0.) : kUsualLifetime),
             .end_known = earlier < kForEver,
             .account = account_in(identity),
+            .subject = JsonView(identity).text("sub"),
             .nonce = JsonView(identity).text("nonce")};
 }
 

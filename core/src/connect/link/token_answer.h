@@ -15,6 +15,7 @@ struct TokenAnswer {
     std::chrono::duration<double> lifetime;  // of the access token; an hour when nothing tells it
     bool end_known;                          // whether the answer or the token itself told an end
     std::string account;                     // who has signed in, by the name that an OpenID provider tells
+    std::string subject;                     // their ID there, which outlives a change of that name
     std::string nonce;                       // of the request that an OpenID provider answers
 
     // When to replace the access token, so that it does not end on its way to the provider: a tenth of its lifetime

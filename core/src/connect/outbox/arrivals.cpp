@@ -103,6 +103,19 @@ bool shows_replaced_values(db::StatementCache& sql, std::string_view table, cons
     return differing.empty();
 }
 
+std::string was_written_until(std::int64_t last_run, const StreamRun& run) {
+    if (last_run == 0) return "false";
+    return fmt::format("(_connection={} AND _import_id<={})", sql::literal(run.connection), last_run);
+}
+
+bool shall_be_replaced(db::StatementCache& sql, const StreamRun& run, const RowKey& row) {
+    if (run.earlier_form == 0) return false;
+    auto& found = sql.bound(fmt::format("SELECT 1 FROM {} WHERE _source_id=? AND _connection=? AND {}",
+                                        sql::ident(run.shape.target_table), is_of_earlier_form(run)),
+                            row.source_id, row.connection);
+    return found.step();
+}
+
 std::string noted(const StreamRun& run) {
     return fmt::format(
         "SELECT 1 FROM _tavro_versions v WHERE v.table_name={0} AND v.source_id={1}._source_id "
@@ -111,6 +124,10 @@ std::string noted(const StreamRun& run) {
 }
 
 }  // namespace
+
+std::string is_of_earlier_form(const StreamRun& run) { return was_written_until(run.earlier_form, run); }
+
+std::string is_of_earlier_source(const StreamRun& run) { return was_written_until(run.earlier_source, run); }
 
 bool is_later(const RecordVersion& version, const RecordVersion& other) {
     return compare_times(version.source_updated_at, other.source_updated_at) > 0;
@@ -121,7 +138,7 @@ Arrival arrival_of(db::StatementCache& sql, const StreamRun& run, const RowKey& 
     const auto& table = run.shape.target_table;
     const auto brought = RecordVersion::of(record);
     if (is_same_version(known, brought)) return Arrival::known;
-    if (is_later(brought, known)) return Arrival::newer;
+    if (is_later(brought, known) || shall_be_replaced(sql, run, row)) return Arrival::newer;
     const auto note = find_note(sql, table, row);
     const bool came_meanwhile = note && note->last_run >= run.id;
     if (is_later(known, brought))
@@ -160,9 +177,9 @@ std::string no_version_noted(const StreamRun& run) {
 // SQLite reads most times in whatever zone, and the others compare as texts.
 std::string is_surely_newer(const StreamRun& run, std::string_view updated_at) {
     return fmt::format(
-        "NOT EXISTS ({0}) AND NOT coalesce(julianday({1}) < julianday(_source_updated_at), {1} < _source_updated_at, "
-        "0)",
-        noted(run), updated_at);
+        "({2} OR (NOT EXISTS ({0}) AND NOT coalesce(julianday({1}) < julianday(_source_updated_at), "
+        "{1} < _source_updated_at, 0)))",
+        noted(run), updated_at, is_of_earlier_form(run));
 }
 
 }  // namespace tavro

@@ -14,7 +14,15 @@ struct StreamRun {
     std::string connection;
     std::int64_t id;
     std::string time;  // as SQL writes it, one for the whole run
+    // The last runs that read another source, and that read another source or another form of the records; 0 where that
+    // makes no difference. What rows hold of them is replaced, whatever their times of change say.
+    std::int64_t earlier_source = 0, earlier_form = 0;
 };
+
+// SQL conditions for the rows of the run's table that it shall replace, and for those of another source. They are NULL
+// for a row that has come by another way than a run.
+std::string is_of_earlier_form(const StreamRun& run);
+std::string is_of_earlier_source(const StreamRun& run);
 
 // Whether the provider's own times say that the first version is the newer one.
 bool is_later(const RecordVersion& version, const RecordVersion& other);

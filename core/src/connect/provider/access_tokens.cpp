@@ -223,8 +223,8 @@ TokenAnswer code_grant(ProviderCallContext& context, const AuthorizationCode& co
     require_lasting_sign_in(answer);
     with_writer(context.store, "system", [&](db::Connection& db) {
         require_current(db, snapshot);
-        forget_lasting_tokens(db, snapshot.connector.name, snapshot.connection);
-        save_entered_secrets(db, snapshot.connector, snapshot.connection, lasting_tokens(answer));
+        forget_lasting_sign_in(db, snapshot.connector.name, snapshot.connection);
+        save_entered_secrets(db, snapshot.connector, snapshot.connection, lasting_sign_in(answer));
     });
     return answer;
 }

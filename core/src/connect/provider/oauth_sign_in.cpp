@@ -78,6 +78,15 @@ std::string new_link(db::Connection& db, const Store& store, const ConnectionSna
     return authorize_url(snapshot, redirect_uri, state, pkce.challenge, prompt);
 }
 
+// Tells the next sign-in of the same account from one of another, where the sign-in itself does not name it.
+void note_account(Store& store, const ConnectionSnapshot& signed_in, const std::string& account) {
+    if (account.empty() || !secret_value(signed_in.secrets, kSignedInAs).starts_with(kNobodyNamed)) return;
+    with_writer(store, "system", [&](db::Connection& db) {
+        if (still_current(db, signed_in))
+            connection_secrets_merge(db, signed_in.connector.name, signed_in.connection, {{kSignedInAs, account}});
+    });
+}
+
 // The name of the account shows the person when they have signed in with another than they meant.
 std::string connected_text(ProviderCallContext& context, std::string account) {
     const auto now = read_connection(context.store, context.net_key.connector, context.net_key.connection);
@@ -85,6 +94,7 @@ std::string connected_text(ProviderCallContext& context, std::string account) {
     if (account.empty() && now.spec().auth_check && now.spec().auth_check->account_path) {
         const auto check = check_sign_in(context.providers, context.store, now, context.cancel);
         account = JsonView(check).text("account");
+        note_account(context.store, now, account);
     }
     return fmt::format("{} ({}) is connected{}{}.", context.net_key.connector, context.net_key.connection,
                        account.empty() ? "" : " as " + account, sign_in_end_text(now.secrets));

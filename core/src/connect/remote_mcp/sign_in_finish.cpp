@@ -116,7 +116,8 @@ SignInEnd connect(const SignInServices& services, McpOAuthState& pending, const 
     if (tokens.access_token.empty()) throw NotConnected(403, "The provider gave no access. Nothing was connected.");
     save(services, pending, tokens);
     const auto host = host_of(pending.url).value_or("");
-    const auto message = fmt::format("Tavro is now connected to {}{}.", host, sign_in_end_text(lasting_tokens(tokens)));
+    const auto message =
+        fmt::format("Tavro is now connected to {}{}.", host, sign_in_end_text(lasting_sign_in(tokens)));
     return {oauth_result_response({host, true, "You're connected", message, true}), "ok", ""};
 } catch (const NotConnected& failure) {
     return failure.end();

@@ -58,7 +58,7 @@ AccessToken refresh_grant(const AuthClient& client, Store& store, const McpGrant
 void end_refused_sign_in(Store& store, const ConnectionSnapshot& connection) {
     with_writer(store, "system", [&](db::Connection& db) {
         if (!still_current(db, connection)) return;
-        forget_lasting_tokens(db, connection.connector.name, connection.connection);
+        forget_lasting_sign_in(db, connection.connector.name, connection.connection);
         McpState(db, connection.connector.name, connection.connection).apply(McpEvent::needs_sign_in);
     });
 }
@@ -82,9 +82,9 @@ AccessToken refresh(const AuthClient& client, RefreshTokens& tokens, Store& stor
 
 void store_sign_in(db::Connection& db, const ConnectionSnapshot& connection, const McpGrant& grant,
                    const TokenAnswer& tokens) {
-    forget_lasting_tokens(db, connection.connector.name, connection.connection);
+    forget_lasting_sign_in(db, connection.connector.name, connection.connection);
     auto secrets = current_secrets(db, connection);
-    secrets.merge(lasting_tokens(tokens));
+    secrets.merge(lasting_sign_in(tokens));
     for (const auto& [name, text] : kGrantSecrets) secrets[name] = grant.*text;
     std::erase_if(secrets, [](const auto& secret) { return secret.second.empty(); });
     connection_secrets_delete(db, connection.connector.name, connection.connection);

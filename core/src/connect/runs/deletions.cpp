@@ -35,13 +35,19 @@ bool is_full_read(bool began_anew, const sandbox::Outcome& script) {
 
 std::string missing_rows(const StreamRun& run) {
     return "_connection=? AND _deleted_at IS NULL AND _sync_state='synced' AND _import_id IS NOT ? AND " +
-           no_version_noted(run);
+           no_version_noted(run) + " AND " + is_of_earlier_source(run) + " IS NOT true";
 }
 
 std::int64_t count_missing_rows(Store& store, const StreamRun& run) {
     const auto sql =
         fmt::format("SELECT count(*) FROM {} WHERE {}", sql::ident(run.shape.target_table), missing_rows(run));
     return store_reader(store)->count(sql, run.connection, run.id);
+}
+
+std::int64_t last_seen_of_missing(db::Connection& db, const StreamRun& run, std::size_t count) {
+    const auto sql = fmt::format("SELECT _import_id FROM {} WHERE {} ORDER BY _import_id DESC LIMIT 1 OFFSET ?",
+                                 sql::ident(run.shape.target_table), missing_rows(run));
+    return db.find<std::int64_t>(sql, run.connection, run.id, count - 1).value_or(0);
 }
 
 bool would_lose_nearly_all(std::int64_t missing, std::int64_t brought) {

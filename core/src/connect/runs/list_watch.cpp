@@ -90,6 +90,7 @@ void ListWatch::emitted(std::span<const Record> records, const std::optional<Jso
         } else {
             end_overlap();
             keep_row(record);
+            if (is_new) ++reading_.found;
             if (reading_.past_end.count > 0) reading_.twice = std::exchange(reading_.past_end, {});
             // What was edited since the last reading may have left its place.
             if (!is_new && place.content != static_cast<std::uint32_t>(content)) ++reading_.departures;
@@ -144,8 +145,9 @@ void ListWatch::judge_repetition(const Place& earlier, std::size_t content) {
     const bool is_one_answer = &before == &page && !page.is_joined;
     if (is_one_answer || page.list == 0 || before.list != page.list ||
         (&before != &page && before.position == page.position)) {
-        if (is_one_answer && page.list != 0) (is_same ? repeats_records_ : repeats_keys_) = true;
-        if (!is_same) ++reading_.same_key;
+        if (is_same) return;
+        if (is_one_answer && page.list != 0) repeats_keys_ = true;
+        ++reading_.same_key;
         return;
     }
     if (is_same && overlap_.is_open && (overlap_.count == 0 || earlier.number == overlap_.first + overlap_.count)) {
@@ -154,7 +156,7 @@ void ListWatch::judge_repetition(const Place& earlier, std::size_t content) {
     }
     end_overlap();
     if (is_same) {
-        reading_.twice.add(number);
+        reading_.twice.add(number, content);
     } else {
         auto& changed = reading_.changed;
         changed.add(number, mixed(earlier.content, content));
@@ -195,10 +197,12 @@ std::optional<std::int64_t> ListWatch::records_left_out() const {
 }
 
 // Where the list itself repeats nothing, the script does, such as one that takes the customers out of orders.
-bool ListWatch::answers_repeat_elements() const {
+std::size_t ListWatch::repeated_records() const {
+    if (reading_.twice.count == 0) return 0;
     auto elements = reading_.elements;
     std::ranges::sort(elements);
-    return elements.empty() || std::ranges::adjacent_find(elements) != elements.end();
+    const bool repeats = elements.empty() || std::ranges::adjacent_find(elements) != elements.end();
+    return repeats ? reading_.twice.count : 0;
 }
 
 // A record slips from the start of a page to the end of the one before it. To slip once more, before the next reading
@@ -224,7 +228,7 @@ std::vector<ListWatch::Signs> ListWatch::signs_of_skipping() {
     if (left_out == 0 || fills_gaps()) return {};
     std::vector<Signs> found;
     if (reading_.past_end.count > 0 && left_out > 0) found.push_back(reading_.past_end);
-    if (reading_.twice.count > 0 && !repeats_records_ && answers_repeat_elements()) found.push_back(reading_.twice);
+    if (repeated_records() > 0) found.push_back(reading_.twice);
     if (reading_.changed.count > 0 && !repeats_keys_) found.push_back(reading_.changed);
     // A total that goes down in the same way in two readings is an estimate.
     if (reading_.fewer.count > 0 && !(before_ && before_->fewer.sum == reading_.fewer.sum))
@@ -232,10 +236,13 @@ std::vector<ListWatch::Signs> ListWatch::signs_of_skipping() {
     return found;
 }
 
-Standing ListWatch::standing() {
+std::optional<std::size_t> ListWatch::signs_of_change() {
     const std::lock_guard lock(mutex_);
-    if (!signs_of_skipping().empty()) return Standing::skipped;
-    return reading_.is_shifted ? Standing::shifted : Standing::still;
+    const auto signs = signs_of_skipping();
+    if (signs.empty()) return std::nullopt;
+    std::size_t sum = 0;
+    for (const auto& sign : signs) sum += sign.sum;
+    return sum;
 }
 
 // Whether something can have changed between two of its records.
@@ -252,15 +259,28 @@ bool ListWatch::may_hide_records() const {
     });
 }
 
-bool ListWatch::end_reading(std::int64_t missing, bool for_good) {
+// The last reading brought nothing new, and what it brought again had not changed.
+bool ListWatch::is_at_rest() const { return before_ && reading_.found == 0 && reading_.departures == 0; }
+
+bool ListWatch::end_reading(std::int64_t missing, bool moves_on) {
     const std::lock_guard lock(mutex_);
-    const auto missing_before = std::exchange(missing_, missing);
-    if (readings_ == kMostReadings) return false;
-    if (!signs_of_skipping().empty()) return true;
-    if (records_left_out() == 0) return false;
+    if (readings_ == kMostReadings || is_at_rest() || records_left_out() == 0) return false;
+    // Where keys repeat, a second reading also tells whether records moved.
+    if ((moves_on || reading_.changed.count > 0) && !signs_of_skipping().empty()) return true;
     // A second reading finds what the first one passed over. Where it found something, there may be more.
-    if (readings_ > 1) return missing > 0 && missing < missing_before;
-    return (missing > 0 && was_read_in_parts()) || (for_good && may_hide_records());
+    if (readings_ > 1) return reading_.found > 0 && (moves_on || missing > 0);
+    return (missing > 0 && was_read_in_parts()) || (moves_on && may_hide_records());
+}
+
+bool ListWatch::shows_what_is_gone() {
+    const std::lock_guard lock(mutex_);
+    return readings_ > 1 || !was_read_in_parts() || records_left_out() == 0;
+}
+
+std::size_t ListWatch::may_have_left_out() {
+    const std::lock_guard lock(mutex_);
+    end_overlap();
+    return records_left_out() == 0 ? 0 : repeated_records();
 }
 
 std::optional<Json> ListWatch::surely_read() {

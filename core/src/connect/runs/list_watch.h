@@ -14,17 +14,12 @@
 
 namespace tavro {
 
-// Whether the lists of a service stood still while they were read. Where one is read by page numbers or offsets, a
-// record that leaves its place moves all later ones, and the next page begins too late or too early.
-enum class Standing {
-    still,    // as far as the answers can tell
-    shifted,  // records joined ahead of the place that was read: one that moved there was passed over
-    skipped,  // records may have slipped into a page that was read already
-};
-
-// Gathers what tells of that: each answer, and each record in the order in which the script emitted it. Signs of a list
-// that moved are a record that comes again in another page of it, and a total that goes down. A record that two lists
-// have in common is none. Several threads may use it.
+// Tells whether the lists of a service stood still while they were read. Where one is read by page numbers or offsets,
+// a record that leaves its place moves all later ones, and the next page begins too late or too early.
+//
+// It is given each answer, and each record in the order in which the script emitted it. Signs of a list that moved are
+// a record that comes again in another page of it, and a total that goes down. A record that two lists have in common
+// is none. Several threads may use it.
 class ListWatch {
   public:
     struct Record {
@@ -39,10 +34,17 @@ class ListWatch {
     // cursors.
     void emitted(std::span<const Record> records, const std::optional<Json>& least,
                  const std::optional<Json>& greatest);
-    Standing standing();
     // Ends a reading, and tells whether another one can find more. `missing` is the number of stored rows that a full
-    // read did not bring, and `for_good` says that no later run reads these lists from their start again.
-    bool end_reading(std::int64_t missing, bool for_good);
+    // read did not bring, and `moves_on` says that the next run does not read these lists from their start.
+    bool end_reading(std::int64_t missing, bool moves_on);
+    // The signs that records slipped into a page that was read already, as a hash. Absent where there are none. A list
+    // at rest shows the same ones each time, such as one that names a person twice who is in two teams.
+    std::optional<std::size_t> signs_of_change();
+    // Whether two readings missed the rows that the last one did not bring, or nothing can have hidden them.
+    bool shows_what_is_gone();
+    // How many records the service may leave out of each reading. One without a fixed order, as for records of one
+    // time, gives others twice in their place.
+    std::size_t may_have_left_out();
     // The cursor up to which every record was read although later ones were skipped. Absent unless the pages came in
     // the ascending order of their cursors.
     std::optional<Json> surely_read();
@@ -90,6 +92,7 @@ class ListWatch {
         Signs past_end = {};          // pages that repeat the last one as a whole
         std::int64_t departures = 0;  // of records from their places
         std::int64_t repetitions = 0;
+        std::size_t found = 0;  // records that no earlier reading brought
         std::size_t same_key = 0;
         bool is_shifted = false, is_ascending = true;
         std::optional<Json> greatest = {};
@@ -111,8 +114,9 @@ class ListWatch {
     static const Total* total_of(const Reading& reading, std::size_t list);
     static bool is_one_list(const Reading& reading);
     std::optional<std::int64_t> records_left_out() const;
-    bool answers_repeat_elements() const;
+    std::size_t repeated_records() const;
     bool fills_gaps() const;
+    bool is_at_rest() const;
     std::vector<Signs> signs_of_skipping();
     bool was_read_in_parts() const;
     bool may_hide_records() const;
@@ -124,15 +128,14 @@ class ListWatch {
     Reading reading_;
     std::optional<Reading> before_;
     unsigned readings_ = 1;
-    std::int64_t missing_ = 0;  // after the last reading
     Overlap overlap_;
     // The rows with which the reading began, as JSON texts by their keys.
     std::unordered_map<std::size_t, std::string> rows_;
     std::size_t rows_size_ = 0;
     std::optional<Pair> pair_;
-    // A page repeats records or keys by itself, or a second reading finds all the different records that shared keys in
-    // the first one, as in a log of changes that grows meanwhile. Then repetitions between pages prove nothing.
-    bool repeats_records_ = false, repeats_keys_ = false;
+    // A page repeats keys by itself, or a second reading finds all the different records that shared keys in the first
+    // one, as in a log of changes that grows meanwhile. Then such records in several pages prove nothing.
+    bool repeats_keys_ = false;
 };
 
 }  // namespace tavro

@@ -40,6 +40,8 @@ std::size_t key_hash(const StreamSpec& stream, const Json& row) {
 
 RecordLoader::RecordLoader(Target target) : target_(std::move(target)) {
     tally_.mapping_misses.resize(target_.mapping.columns.size());
+    if (target_.sealed && !target_.dry_run)
+        kept_values_.emplace(target_.caller, target_.run, target_.before.begins_anew(), target_.before.absent_fields);
 }
 
 void RecordLoader::add(std::span<const std::string> records) {
@@ -76,6 +78,11 @@ const RunTally& RecordLoader::tally() {
     std::unique_lock lock(mutex_);
     written_.wait(lock, [&] { return !writing_; });
     return tally_;
+}
+
+std::vector<std::string> RecordLoader::absent_fields() {
+    finish();
+    return kept_values_->absent_fields();
 }
 
 bool RecordLoader::dropped_rows() {
@@ -119,16 +126,25 @@ std::vector<Json> RecordLoader::table_rows(RowsResult& mapped) const {
     return rows;
 }
 
+std::vector<const MappedColumn*> RecordLoader::unseen_columns() const {
+    std::vector<const MappedColumn*> columns;
+    for (std::size_t i = 0; i < tally_.mapping_misses.size(); ++i)
+        if (tally_.mapping_misses[i] == tally_.fetched) columns.push_back(&target_.mapping.columns[i]);
+    return columns;
+}
+
 // Runs on the loader's thread until nothing waits. What a script emitted record by record meanwhile is one write.
 void RecordLoader::write_waiting() {
     std::unique_lock lock(mutex_);
     while (!waiting_.empty()) {
-        const auto rows = std::exchange(waiting_, {});
+        auto rows = std::exchange(waiting_, {});
+        const auto unseen = unseen_columns();
         waiting_size_ = 0;
         written_.notify_all();
         lock.unlock();
         std::exception_ptr failure;
         try {
+            if (kept_values_) kept_values_->leave_out(unseen, rows);
             for (std::span<const Json> rest = rows; !rest.empty() && !target_.cancel.stop_requested();
                  rest = rest.subspan(std::min(kChunkRows, rest.size())))
                 write_chunk(rest.first(std::min(kChunkRows, rest.size())));

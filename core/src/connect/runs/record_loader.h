@@ -15,7 +15,9 @@
 
 #include "base/blocking_pool.h"
 #include "base/json.h"
+#include "connections/stream_progress.h"
 #include "policy/caller.h"
+#include "runs/kept_values.h"
 #include "runs/list_watch.h"
 #include "runs/record_mapping.h"
 #include "runs/sealed_rows.h"
@@ -50,6 +52,7 @@ class RecordLoader {
         const RecordMapping& mapping;
         const std::optional<CellFormat>& file_cells;  // as records_to_rows takes them
         ListWatch& lists;                             // is told of each record
+        const StreamProgress& before;                 // of the earlier runs
         bool sealed;  // a table that is not gets plain rows, by the stream's key columns
         bool dry_run;
         std::function<std::string(const std::string&)> mask;  // removes secrets from the reason of a rejection
@@ -65,6 +68,8 @@ class RecordLoader {
 
     // Waits for the rows that are still being written, so that the figures are whole.
     const RunTally& tally();
+    // After the last record, for a sealed table: the columns whose field the service no longer gives.
+    std::vector<std::string> absent_fields();
     // Whether a cancel left records that were neither written nor rejected.
     bool dropped_rows();
 
@@ -73,6 +78,7 @@ class RecordLoader {
     void watch(const RowsResult& mapped) const;
     void count_records(const RowsResult& mapped);
     std::vector<Json> table_rows(RowsResult& mapped) const;
+    std::vector<const MappedColumn*> unseen_columns() const;
     void write_waiting();
     void write_chunk(std::span<const Json> rows);
     UpsertedRows write(std::span<const Json> rows);
@@ -80,7 +86,8 @@ class RecordLoader {
     void reject(std::size_t count, Json sample);
 
     const Target target_;
-    std::mutex mutex_;  // guards all below
+    std::optional<KeptValues> kept_values_;  // only whoever writes uses it
+    std::mutex mutex_;                       // guards all below
     std::condition_variable written_;
     RunTally tally_;
     std::vector<Json> waiting_;

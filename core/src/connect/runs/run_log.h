@@ -38,6 +38,13 @@ void record_run_end(Store& store, const std::string& actor, const RunResult& res
 // Whether an earlier full read missed nearly all rows of the stream's table too, and none has brought them since.
 bool rows_were_held_back(db::Connection& db, const StreamKey& key);
 
+// The last real run after `earlier_form` that read all that the stream's code asks for and wrote each record, or 0.
+std::int64_t last_whole_reading(db::Connection& db, const StreamKey& key, std::int64_t earlier_form);
+
+// Whether signs of a changing list have held the stream back before: the same ones in its last run, or any in both of
+// its last two.
+bool were_signs_heeded(db::Connection& db, const StreamKey& key, std::int64_t signs);
+
 struct HeldBackRows {
     StreamKey key;
     std::int64_t rows;

@@ -46,9 +46,11 @@ struct RunResult {
     RunTally tally = {};
     std::size_t same_key = 0;  // records whose key an earlier, different one had
     std::optional<ListWatch::Pair> pair_of_same_key = {};
-    unsigned readings = 1;      // the script ran again where a list had moved meanwhile
-    bool list_changed = false;  // and did in each of them, so that records may be missing
+    unsigned readings = 1;  // the script ran again where a list had moved meanwhile
+    // The signs that it did in the last reading too, as a hash, where records may be missing for good.
+    std::optional<std::int64_t> list_changed = {};
     std::vector<std::string> mapping_never_matched = {};
+    std::vector<std::string> absent_fields = {};  // columns that keep their values, because no record has the field
     std::int64_t elapsed_ms = 0;
     bool cut_short = false;  // by a cancel, the network or a provider that speaks only of this moment
     HostNetStats net = {};   // what the connection sent meanwhile, whoever sent it
@@ -59,6 +61,9 @@ struct RunResult {
     // The rows that a full read did not bring and that are not marked as deleted yet, because they are nearly all of
     // the table. Absent after any other read.
     std::optional<std::int64_t> held_back = {};
+    // How many of the missing rows a service without a fixed order may have left out, since it gave as many others
+    // twice.
+    std::size_t may_have_left_out = 0;
     bool state_saved = false;
     std::optional<SealedTableEnd> sealed_table = {};
 
@@ -75,6 +80,9 @@ struct RunResult {
 std::string list_changed_sentence(const RunResult& result);
 // For a run with `same_key`.
 std::string same_key_sentence(const RunResult& result);
+
+// For a run with `absent_fields`.
+std::string absent_fields_sentence(const std::vector<std::string>& columns);
 
 // For a run whose tally has `unmapped` members.
 std::string unmapped_sentence(const RunResult& result);

@@ -210,9 +210,15 @@ std::int64_t mark_seen(db::Connection& db, const StreamRun& run) {
                             "_connection=? AND _import_id=? AND _sync_state='synced'", run.connection, run.id);
 }
 
-std::int64_t mark_deleted(db::Connection& db, const StreamRun& run) {
-    return update_in_slices(db, run.shape.target_table, "_deleted_at=datetime('now')", missing_rows(run),
-                            run.connection, run.id);
+// A row without the id of a run came from the provider by another way at `_seen_at`.
+std::string is_unseen_since(std::int64_t run) {
+    return fmt::format(
+        "coalesce(_import_id < {0}, _seen_at < (SELECT started FROM _tavro_connector_runs WHERE id={0}), 1)", run);
+}
+
+std::int64_t mark_deleted(db::Connection& db, const StreamRun& run, const std::string& rows,
+                          const auto&... parameters) {
+    return update_in_slices(db, run.shape.target_table, "_deleted_at=datetime('now')", rows, parameters...);
 }
 
 }  // namespace
@@ -228,20 +234,43 @@ UpsertedRows sealed_rows_upsert(const Caller& caller, const StreamRun& run, std:
     return result;
 }
 
-Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, bool marks_missing,
-                              const std::vector<std::string>& kept) {
+void sealed_rows_empty(const Caller& caller, const StreamRun& run, const std::vector<std::string>& columns) {
+    std::vector<std::string> assignments;
+    for (const auto& column : columns) assignments.push_back(sql::ident(column) + "=NULL");
+    write_for_run(caller, run, /*dry_run=*/false, [&](const WriterLock&, db::Connection& db) {
+        write_as_stream(db, caller, run, [&] {
+            update_in_slices(db, run.shape.target_table, join(assignments, ","),
+                             fmt::format("_connection=? AND _import_id=? AND _deleted_at IS NULL AND "
+                                         "_sync_state='synced' AND coalesce({},NULL) IS NOT NULL AND {}",
+                                         sql::idents(columns), no_version_noted(run)),
+                             run.connection, run.id);
+        });
+    });
+}
+
+Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, const DeletedRows& deleted) {
     Settlement settlement;
     write_for_run(caller, run, /*dry_run=*/false, [&](const WriterLock&, db::Connection& db) {
         stream_active_view_restore(db, run.shape.target_table);
         write_as_stream(db, caller, run, [&] {
             settlement.seen = mark_seen(db, run);
-            if (!marks_missing) return;
-            set_import_id(db, run, kept, run.id);
-            settlement.marked_deleted = mark_deleted(db, run);
-            set_import_id(db, run, kept, nullptr);
+            if (deleted.of_earlier_source)
+                settlement.marked_deleted += mark_deleted(
+                    db, run, "_deleted_at IS NULL AND _sync_state='synced' AND " + is_of_earlier_source(run));
+            if (deleted.missing_since == 0) return;
+            set_import_id(db, run, deleted.kept, run.id);
+            settlement.marked_deleted += mark_deleted(
+                db, run, missing_rows(run) + " AND " + is_unseen_since(deleted.missing_since), run.connection, run.id);
+            set_import_id(db, run, deleted.kept, nullptr);
         });
     });
     return settlement;
+}
+
+void sealed_rows_end_reading(db::Connection& db, const StreamSpec& shape, std::string_view connection,
+                             std::int64_t last_run) {
+    update_in_slices(db, shape.target_table, fmt::format("_import_id={}", last_run),
+                     "_connection=? AND _import_id IS NULL", connection);
 }
 
 }  // namespace tavro

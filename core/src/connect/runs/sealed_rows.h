@@ -38,9 +38,22 @@ struct Settlement {
     bool full_read = false;  // the run read all that the provider has
 };
 
-// After a clean and complete run: marks its rows as seen and, where they count as missing, the other rows of its
-// connection as deleted. Those with a `_source_id` of `kept` stay, until the next run that does not bring them.
-Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, bool marks_missing,
-                              const std::vector<std::string>& kept = {});
+// Removes the values of these columns from the rows that the run has written.
+void sealed_rows_empty(const Caller& caller, const StreamRun& run, const std::vector<std::string>& columns);
+
+// Which rows count as deleted after a run.
+struct DeletedRows {
+    // Those of its connection that no run has brought since this one; none where it is 0.
+    std::int64_t missing_since = 0;
+    std::vector<std::string> kept;   // but for these `_source_id`s, until the next run that does not bring them
+    bool of_earlier_source = false;  // those that are left of a source that is no longer read
+};
+// After a clean and complete run: marks its rows as seen, and these as deleted.
+Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, const DeletedRows& deleted);
+
+// For a stream that begins to read something else: gives the rows that came from the provider by another way than a run
+// to the last run before.
+void sealed_rows_end_reading(db::Connection& db, const StreamSpec& shape, std::string_view connection,
+                             std::int64_t last_run);
 
 }  // namespace tavro

@@ -73,18 +73,7 @@ sandbox::HostQueryFn query_callback(const std::vector<Author>& authors, const Ca
     };
 }
 
-// Where the earlier runs left off.
-struct Progress {
-    std::optional<Watermark> watermark;
-    std::optional<std::string> state;
-};
-
-Progress read_progress(Store& store, const StreamKey& key) {
-    auto db = store_reader(store);
-    return {watermark_read(*db, key), stream_state_read(*db, key)};
-}
-
-std::optional<std::string> watermark_text(const Progress& progress) {
+std::optional<std::string> watermark_text(const StreamProgress& progress) {
     if (!progress.watermark) return std::nullopt;
     return progress.watermark->value;
 }
@@ -102,13 +91,14 @@ class Run {
           plan_(plan),
           context_(context),
           place_(place_among(running)),
-          before_(read_progress(store_, request.key)),
+          before_(begin_reading()),
           run_(open_record()),
           loader_({.caller = caller,
                    .run = run_,
                    .mapping = plan.mapping,
                    .file_cells = file_cells_,
                    .lists = lists_,
+                   .before = before_,
                    .sealed = plan.sealed,
                    .dry_run = request.dry_run,
                    .mask = [&context](const std::string& text) { return context.masked(text); },
@@ -120,7 +110,9 @@ class Run {
             if (!request_.dry_run) {
                 keep_masked_texts(context_);
                 judge_missing_rows();
+                judge_earlier_source();
                 keep_progress();
+                judge_absent_fields();
             }
             close_record();
             audit();
@@ -138,10 +130,27 @@ class Run {
         return std::make_unique<RunningStreams::Place>(running, store_.workspace(), request_.key, request_.scheduled);
     }
 
+    // A run that is cut or killed later leaves the next one the knowledge of what it has to replace.
+    StreamProgress begin_reading() const {
+        auto progress = stream_progress(*store_reader(store_), request_.key, plan_.identity);
+        if (request_.dry_run || progress.is_noted) return progress;
+        with_writer(store_, person_.email, [&](db::Connection& db) {
+            note_reading(db, request_.key, plan_.identity, progress);
+            if (plan_.sealed && progress.earlier_form > 0)
+                sealed_rows_end_reading(db, plan_.stream, request_.key.connection, progress.earlier_form);
+        });
+        return progress;
+    }
+
     StreamRun open_record() const {
         auto [id, started] = record_run_start(store_, person_.email, request_.key, plan_.stream.target_table,
                                               plan_.snapshot.connector.version, request_.dry_run);
-        return {plan_.stream, request_.key.connection, id, std::move(started)};
+        return {.shape = plan_.stream,
+                .connection = request_.key.connection,
+                .id = id,
+                .time = std::move(started),
+                .earlier_source = before_.earlier_source,
+                .earlier_form = before_.earlier_form};
     }
 
     // Where a list moved while it was read, the script begins again. The rows that it brings once more cost nothing.
@@ -155,8 +164,23 @@ class Run {
             read_once();
         }
         if (result_.status != RunStatus::ok) return;
-        result_.list_changed = lists_.standing() == Standing::skipped;
+        result_.list_changed = new_signs_of_change();
         if (result_.list_changed || has_lost_records()) result_.status = RunStatus::partial;
+    }
+
+    // What the next run reads from its start again passes over nothing for good. Elsewhere, signs that no further
+    // reading clears up hold the stream back for a run or two.
+    std::optional<std::int64_t> new_signs_of_change() {
+        const auto signs = moves_on() ? lists_.signs_of_change() : std::nullopt;
+        if (!signs) return std::nullopt;
+        const auto stored = static_cast<std::int64_t>(*signs);
+        if (were_signs_heeded(*store_reader(store_), request_.key, stored)) return std::nullopt;
+        return stored;
+    }
+
+    // Whether the next run begins where this one ends.
+    bool moves_on() {
+        return result_.script.state.has_value() || (request_.advance && loader_.tally().watermark_candidate);
     }
 
     // Code that reads a web service may bring several versions of a record on purpose, and the last one counts. What a
@@ -197,8 +221,7 @@ class Run {
         missing_ = plan_.sealed && reads_everything() ? count_missing_rows(store_, run_) : 0;
         const auto calls = result_.script.calls;
         if (calls + (calls - calls_before_) > plan_.call_budget) return false;
-        const bool begins_watermark = request_.advance && !before_.watermark && loader_.tally().watermark_candidate;
-        return lists_.end_reading(can_ask_for_one() ? 0 : missing_, begins_watermark);
+        return lists_.end_reading(can_ask_for_one() ? 0 : missing_, moves_on());
     }
 
     bool can_ask_for_one() const {
@@ -232,20 +255,36 @@ class Run {
                                    [](const auto& answers) { return speaks_of_this_moment(answers.first); });
     }
 
-    bool reads_everything() const { return is_full_read(!before_.watermark && !before_.state, result_.script); }
+    bool reads_everything() const { return is_full_read(before_.begins_anew(), result_.script); }
 
     // The one place that decides whether missing rows count as deleted.
     void judge_missing_rows() {
         if (result_.status != RunStatus::ok || missing_ == 0) return;
-        // Another reading, or a look at each record, would have found what was passed over.
-        if (lists_.standing() == Standing::shifted && result_.readings == 1 && !can_ask_for_one()) return;
         if (!has_accepted_sign_in()) return;
         const auto brought = static_cast<std::int64_t>(loader_.tally().rows_written);
         if (would_lose_nearly_all(missing_, brought) && !rows_were_held_back(*store_reader(store_), request_.key)) {
             result_.held_back = missing_;
-        } else {
+        } else if (can_ask_for_one()) {
             look_for_missing_records();
+        } else {
+            missing_since_ = missed_twice_since();
         }
+    }
+
+    // The present source has been read whole, by this run and those before it, so what is left of another one is gone.
+    void judge_earlier_source() {
+        if (result_.status != RunStatus::ok || run_.earlier_source == 0 || result_.script.more_records) return;
+        ends_earlier_source_ = plan_.sealed && has_accepted_sign_in();
+    }
+
+    // Everything was read and counts as read, so it is the status alone that tells of a field which the service has
+    // renamed.
+    void judge_absent_fields() {
+        if (!plan_.sealed || result_.status != RunStatus::ok) return;
+        auto& absent = result_.absent_fields = loader_.absent_fields();
+        if (absent != before_.absent_fields)
+            save_progress([&](db::Connection& db) { note_absent_fields(db, request_.key, absent); });
+        if (!absent.empty()) result_.status = RunStatus::partial;
     }
 
     // Many services answer a caller whose key was revoked like any stranger: with 200 and their public records. The
@@ -266,9 +305,22 @@ class Run {
     void look_for_missing_records() {
         const auto look = look_again(context_, run_, plan_.call_budget - result_.script.calls);
         result_.script.calls += look.calls;
-        // The list has hidden some of those that were asked for, so it may have hidden the others too.
-        marks_missing_ = look.asked_for_all || look.kept.empty();
         kept_ = look.kept;
+        if (look.asked_for_all)
+            missing_since_ = kAllMissing;
+        else if (kept_.empty())  // A list that has hidden some of those that were asked for may have hidden the others.
+            missing_since_ = missed_twice_since();
+    }
+
+    // Two readings must miss a row. Where the calls allow only one, that of the last run was the other. What a service
+    // without a fixed order leaves out comes again in a later run, so the rows that are missing for longer are gone.
+    std::int64_t missed_twice_since() {
+        auto db = store_reader(store_);
+        const auto since =
+            lists_.shows_what_is_gone() ? kAllMissing : last_whole_reading(*db, request_.key, run_.earlier_form);
+        result_.may_have_left_out = lists_.may_have_left_out();
+        if (result_.may_have_left_out == 0) return since;
+        return std::min(since, last_seen_of_missing(*db, run_, result_.may_have_left_out));
     }
 
     // Three writes of their own: what one of them saved stays when the next one fails.
@@ -324,7 +376,8 @@ class Run {
     SealedTableEnd settle() {
         if (result_.status != RunStatus::ok) return {};
         try {
-            auto settlement = sealed_rows_settle(caller_, run_, marks_missing_, kept_);
+            auto settlement = sealed_rows_settle(caller_, run_, {missing_since_, kept_, ends_earlier_source_});
+            if (ends_earlier_source_) save_progress([&](db::Connection& db) { note_whole_source(db, request_.key); });
             settlement.full_read = reads_everything();
             return {.settlement = settlement};
         } catch (const Error& error) {
@@ -373,7 +426,7 @@ class Run {
 
     // In this order: the progress is read only once no other run of the stream can still move it.
     const std::unique_ptr<RunningStreams::Place> place_;
-    const Progress before_;
+    const StreamProgress before_;
     const StreamRun run_;
     const std::chrono::steady_clock::time_point started_ = std::chrono::steady_clock::now();
     const HostNetStats net_before_ = net_stats();
@@ -381,9 +434,10 @@ class Run {
     ListWatch lists_;
     RecordLoader loader_;
 
-    unsigned calls_before_ = 0;  // of the earlier readings
-    std::int64_t missing_ = 0;   // rows that a full read did not bring
-    bool marks_missing_ = false;
+    unsigned calls_before_ = 0;       // of the earlier readings
+    std::int64_t missing_ = 0;        // rows that a full read did not bring
+    std::int64_t missing_since_ = 0;  // those that no run has brought since this one count as deleted
+    bool ends_earlier_source_ = false;
     bool query_refused_for_now_ = false;
     std::vector<std::string> kept_;  // missing records that the service still has
 

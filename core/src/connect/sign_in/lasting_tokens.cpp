@@ -1,5 +1,6 @@
 #include "sign_in/lasting_tokens.h"
 
+#include "base/crypto.h"
 #include "base/time.h"
 
 namespace tavro {
@@ -17,9 +18,10 @@ std::string minute_text(Clock::time_point moment) {
 
 }  // namespace
 
-ConnectorSecrets lasting_tokens(const TokenAnswer& answer) {
-    if (!answer.refresh_token.empty()) return {{kRefreshToken, answer.refresh_token}};
-    ConnectorSecrets tokens = {{kAccessToken, answer.access_token}};
+ConnectorSecrets lasting_sign_in(const TokenAnswer& answer) {
+    const auto who = answer.subject.empty() ? kNobodyNamed + random_hex(8) : answer.subject;
+    if (!answer.refresh_token.empty()) return {{kSignedInAs, who}, {kRefreshToken, answer.refresh_token}};
+    ConnectorSecrets tokens = {{kSignedInAs, who}, {kAccessToken, answer.access_token}};
     if (answer.end_known) {
         const auto lifetime = std::chrono::floor<std::chrono::seconds>(answer.lifetime);
         const auto end = Clock::now() + lifetime;
@@ -29,8 +31,9 @@ ConnectorSecrets lasting_tokens(const TokenAnswer& answer) {
     return tokens;
 }
 
-void forget_lasting_tokens(db::Connection& db, std::string_view connector, std::string_view connection) {
-    connection_secrets_remove(db, connector, connection, {kRefreshToken, kAccessToken, kAccessEnd, kAccessEndNears});
+void forget_lasting_sign_in(db::Connection& db, std::string_view connector, std::string_view connection) {
+    connection_secrets_remove(db, connector, connection,
+                              {kSignedInAs, kRefreshToken, kAccessToken, kAccessEnd, kAccessEndNears});
 }
 
 AccessToken stored_access_token(const ConnectorSecrets& secrets) {

@@ -8,9 +8,9 @@
 // token for as long as it is good.
 namespace tavro {
 
-// What of a token endpoint's answer is stored.
-ConnectorSecrets lasting_tokens(const TokenAnswer& answer);
-void forget_lasting_tokens(db::Connection& db, std::string_view connector, std::string_view connection);
+// What of a token endpoint's answer to a new sign-in is stored.
+ConnectorSecrets lasting_sign_in(const TokenAnswer& answer);
+void forget_lasting_sign_in(db::Connection& db, std::string_view connector, std::string_view connection);
 
 // The stored access token of a sign-in without a refresh token.
 AccessToken stored_access_token(const ConnectorSecrets& secrets);

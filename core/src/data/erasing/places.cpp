@@ -23,6 +23,7 @@ constexpr RecordTable kRecordTables[] = {
     // Without them, the next run of the stream reads everything again.
     {"_tavro_watermarks"},
     {"_tavro_connector_state", "substr(stream,1,2)<>'__'"},
+    {"_tavro_stream_reads"},
     // Whoever still has rights keeps their teams too, since a team's policy limits what its members see.
     {"_tavro_team_members", "email NOT IN (SELECT email FROM _tavro_people WHERE removed_at IS NULL)"},
     {"_tavro_people", "removed_at IS NOT NULL"},

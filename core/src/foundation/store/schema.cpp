@@ -56,8 +56,9 @@ CREATE TABLE IF NOT EXISTS _tavro_connector_versions(name TEXT, version INTEGER,
     saved_at TEXT DEFAULT (datetime('now')), saved_by TEXT, PRIMARY KEY(name, version));
 -- runs/run_log.cpp. status is 'running', 'ok', 'partial', 'failed' or 'cancelled'; a run whose server died stays
 -- 'running'. inserted counts all rows written, held_back the missing rows that were nearly all of the table and are
--- not marked as deleted yet, unmapped the names of fields that have no column, as a list. statuses is {HTTP status:
--- number of answers}, with "0" for calls without an answer. Unused: updated, mapping_misses, fields, drift.
+-- not marked as deleted yet, unmapped the names of fields that have no column, as a list. list_changed is a hash of the
+-- signs that a list changed while it was read. statuses is {HTTP status: number of answers}, with "0" for calls without
+-- an answer. Unused: updated, mapping_misses, fields, drift.
 CREATE TABLE IF NOT EXISTS _tavro_connector_runs(id INTEGER PRIMARY KEY AUTOINCREMENT, connector TEXT,
     stream TEXT, version INTEGER, dry_run INTEGER, status TEXT, started TEXT DEFAULT (datetime('now')),
     elapsed_ms INTEGER, http_calls INTEGER, statuses TEXT, pages INTEGER, fetched INTEGER, inserted INTEGER,
@@ -523,6 +524,19 @@ void tell_records_apart(db::Connection& db) {
         "AND file_id IN (f.id, f.name) ORDER BY f.rowid DESC LIMIT 1)");
 }
 
+// connections/stream_progress.cpp: what each stream reads on a connection, as digests (connections/read_identity.h); an
+// account that no run has looked at yet is NULL. All runs up to earlier_source read another source, which is 0 once the
+// present one was read whole, and all up to earlier_form that or another form of the records. absent_fields lists the
+// columns whose field the service no longer gives.
+constexpr const char* kStreamReads = R"sql(
+CREATE TABLE _tavro_stream_reads(connector TEXT, stream TEXT, connection TEXT, source TEXT, account TEXT, form TEXT,
+    earlier_source INTEGER NOT NULL DEFAULT 0, earlier_form INTEGER NOT NULL DEFAULT 0,
+    absent_fields TEXT NOT NULL DEFAULT '[]', PRIMARY KEY(connector, stream, connection)))sql";
+
+void note_what_streams_read(db::Connection& db) { db.batch(kStreamReads); }
+
+void note_changing_lists(db::Connection& db) { add_column(db, {"_tavro_connector_runs", "list_changed", "INTEGER"}); }
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -561,6 +575,8 @@ constexpr Step kSteps[] = {
     {21, free_tables_without_recipe},
     {22, note_what_is_left_out},
     {23, tell_records_apart},
+    {24, note_what_streams_read},
+    {25, note_changing_lists},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

@@ -212,6 +212,20 @@ Names new_fields(db::Connection& db, const VisibleStreams& visible) {
     return sentences;
 }
 
+// A run may have noted a column that the stream has given up since.
+Names fields_gone(db::Connection& db, const VisibleStreams& visible) {
+    Names sentences;
+    for (auto& [key, columns] : absent_fields(db)) {
+        if (!shows_connection(db, visible, key)) continue;
+        const auto stream = stream_by_name(load_connector(db, key.connector).spec, key.stream);
+        std::erase_if(columns, [&](const std::string& column) { return !contains(stream.mapping, column); });
+        if (!columns.empty())
+            sentences.push_back(fmt::format("{}.{} (connection {}): {}", key.connector, key.stream, key.connection,
+                                            absent_fields_sentence(columns)));
+    }
+    return sentences;
+}
+
 // What is said of the connections on which a stream's service no longer lists nearly all records.
 Names vanished_records(db::Connection& db, const VisibleStreams& visible) {
     Names sentences;
@@ -264,6 +278,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     const auto partial = ended(RunStatus::partial), failed = ended(RunStatus::failed);
     auto vanished = parts.read("runs", Names(), [&](auto& from) { return vanished_records(from, {caller}); });
     auto added = parts.read("runs", Names(), [&](auto& from) { return new_fields(from, {caller}); });
+    auto gone = parts.read("runs", Names(), [&](auto& from) { return fields_gone(from, {caller}); });
     const auto stopped =
         parts.read("schedules", Names(), [&](auto& from) { return schedules_stopped(from, {caller}); });
     const auto cut_short =
@@ -300,6 +315,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     }
     for (auto& records : vanished) problems.push_back({std::move(records)});
     for (auto& fields : added) problems.push_back({std::move(fields)});
+    for (auto& fields : gone) problems.push_back({std::move(fields)});
     if (!failed.empty())
         problems.push_back({"the last runs failed, and `connector_run_list` shows why", failed, "failed_runs"});
     if (!cut_short.empty())

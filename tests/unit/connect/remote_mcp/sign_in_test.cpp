@@ -74,7 +74,7 @@ TEST_F(McpSignIn, LeavesAConnectorWithItsSecretsAndTheAccessTokenInMemory) {
     EXPECT_THAT(callback(query).body, HasSubstr("Tavro is now connected to 127.0.0.1."));
     EXPECT_EQ(names_in(remote.requests("/token").at(0).body),
               "grant_type code redirect_uri code_verifier resource client_id client_secret ");
-    EXPECT_EQ(secrets().size(), 7);
+    EXPECT_EQ(secrets().size(), 8);
     EXPECT_THAT(rows("SELECT vals FROM _tavro_connector_secrets"), testing::Not(HasSubstr("access-token")));
     EXPECT_EQ(json_text(route(api::local_mcp_probe)), R"({"kind":"oauth_auto","signed_in":true,"last":"ok","why":""})");
     EXPECT_EQ(members(window_entry(), {"id", "name", "state", "sentence"}),

@@ -30,63 +30,53 @@ TEST(ListWatch, TellsAListThatMovedFromOneThatRepeatsRecords) {
     const struct {
         const char* what;
         std::vector<Reading> readings;
-        Standing standing;
+        bool has_changed;
         std::size_t same_key = 0;
     } cases[] = {
-        {"an edited record went to the end",
-         {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{4, 4}, {1, 9}}}}},
-         Standing::skipped},
-        {"a record was deleted", {{{on(1, 1, 5), {{1, 1}, {2, 2}}}, {on(1, 2, 4), {{4, 4}}}}}, Standing::skipped},
-        {"a record joined at the end", {{{on(1, 1, 2), {{1, 1}}}, {on(1, 2, 3), {{2, 2}, {3, 3}}}}}, Standing::still},
-        {"one joined ahead", {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{2, 2}, {3, 3}}}}}, Standing::shifted},
-        {"and pushed only the last one", {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{2, 2}}}}}, Standing::shifted},
+        {"an edited record went to the end", {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{4, 4}, {1, 9}}}}}, true},
+        {"a record was deleted", {{{on(1, 1, 5), {{1, 1}, {2, 2}}}, {on(1, 2, 4), {{4, 4}}}}}, true},
+        {"a record joined at the end", {{{on(1, 1, 2), {{1, 1}}}, {on(1, 2, 3), {{2, 2}, {3, 3}}}}}, false},
+        {"one joined ahead", {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{2, 2}, {3, 3}}}}}, false},
+        {"and pushed only the last one", {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{2, 2}}}}}, false},
         {"a whole page came again before others",
          {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{1, 1}, {2, 2}}}, {on(1, 3), {{3, 3}}}}},
-         Standing::skipped},
+         true},
         {"a whole page came in place of others",
          {{{on(1, 1, 4), {{1, 1}, {2, 2}}}, {on(1, 2, 4), {{1, 1}, {2, 2}}}}},
-         Standing::skipped},
-        {"behind the last page it came again",
-         {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{1, 1}, {2, 2}}}}},
-         Standing::still},
+         true},
+        {"behind the last page it came again", {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{1, 1}, {2, 2}}}}}, false},
         {"each page begins with the same record",
          {{{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{1, 1}, {3, 3}}}, {on(1, 3), {{1, 1}, {4, 4}}}}},
-         Standing::still},
+         false},
         {"only the script repeats a record",
          {{{{.list = 1, .position = 1, .elements = {5, 6}}, {{1, 1}, {2, 2}}},
            {{.list = 1, .position = 2, .elements = {7, 8}}, {{3, 3}, {1, 1}}}}},
-         Standing::still},
+         false},
         {"the service repeats it too",
          {{{{.list = 1, .position = 1, .elements = {5, 6}}, {{1, 1}, {2, 2}}},
            {{.list = 1, .position = 2, .elements = {7, 5}}, {{3, 3}, {1, 1}}}}},
-         Standing::skipped},
-        {"it moved only at first", {no_order, {{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{3, 3}}}}}, Standing::still},
-        {"the service has no fixed order", {no_order, no_order}, Standing::skipped},
-        {"pages were asked for at once", {{{on(1, 1)}, {on(1, 2), {{1, 1}, {2, 2}, {1, 9}}}}}, Standing::skipped},
-        {"two lists have a record in common", {{{on(1, 1), {{1, 1}}}, {on(2, 1), {{1, 1}, {2, 2}}}}}, Standing::still},
-        {"one page was asked for twice", {{{on(1, 1), {{1, 1}}}, {on(1, 1), {{1, 9}}}}}, Standing::still, 1},
-        {"a page repeats a key by itself",
-         {{{on(1, 1), {{1, 1}, {1, 2}}}, {on(1, 2), {{2, 3}, {1, 4}}}}},
-         Standing::still,
-         2},
-        {"the key does not tell records apart", {wrong_key, wrong_key}, Standing::still, 1},
-        {"a log of changes grows",
-         {wrong_key, {wrong_key[0], wrong_key[1], {on(1, 3), {{2, 7}, {3, 8}}}}},
-         Standing::still,
-         3},
+         true},
+        {"it moved only at first", {no_order, {{on(1, 1), {{1, 1}, {2, 2}}}, {on(1, 2), {{3, 3}}}}}, false},
+        {"the service has no fixed order", {no_order, no_order}, true},
+        {"pages were asked for at once", {{{on(1, 1)}, {on(1, 2), {{1, 1}, {2, 2}, {1, 9}}}}}, true},
+        {"two lists have a record in common", {{{on(1, 1), {{1, 1}}}, {on(2, 1), {{1, 1}, {2, 2}}}}}, false},
+        {"one page was asked for twice", {{{on(1, 1), {{1, 1}}}, {on(1, 1), {{1, 9}}}}}, false, 1},
+        {"a page repeats a key by itself", {{{on(1, 1), {{1, 1}, {1, 2}}}, {on(1, 2), {{2, 3}, {1, 4}}}}}, false, 2},
+        {"the key does not tell records apart", {wrong_key, wrong_key}, false, 1},
+        {"a log of changes grows", {wrong_key, {wrong_key[0], wrong_key[1], {on(1, 3), {{2, 7}, {3, 8}}}}}, false, 3},
         {"each total is what is left",
          {{{on(1, 1, 5), {{1, 1}, {2, 2}}}, {on(1, 2, 3), {{3, 3}, {4, 4}}}, {on(1, 3, 1), {{5, 5}}}}},
-         Standing::still},
-        {"the total is an estimate", {estimate, estimate}, Standing::still},
-        {"each total is that of a page", {{{on(1, 1, 2), {{1, 1}, {2, 2}}}, {on(1, 2, 1), {{3, 3}}}}}, Standing::still},
+         false},
+        {"the total is an estimate", {estimate, estimate}, false},
+        {"each total is that of a page", {{{on(1, 1, 2), {{1, 1}, {2, 2}}}, {on(1, 2, 1), {{3, 3}}}}}, false},
     };
-    for (const auto& [what, readings, standing, same_key] : cases) {
+    for (const auto& [what, readings, has_changed, same_key] : cases) {
         ListWatch lists;
         for (const auto& reading : readings) {
             if (&reading != &readings.front()) lists.read_anew();
             read(lists, reading);
         }
-        EXPECT_EQ(lists.standing(), standing) << what;
+        EXPECT_EQ(lists.signs_of_change().has_value(), has_changed) << what;
         EXPECT_EQ(lists.same_key(), same_key) << what;
     }
 }

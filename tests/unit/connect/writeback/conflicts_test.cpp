@@ -151,6 +151,16 @@ TEST_F(WritebackConflict, AnOlderCopyOfTheRecordDecidesNothing) {
     }
 }
 
+TEST_F(WritebackConflict, IsFoundInAnotherSourceWhateverItsTimes) {
+    const Json stream = json(R"({"mapping":{"at":"at"},"updated_at":"at"})");
+    start(stream);
+    load(R"([{"id":"a","name":"Ada","size":1,"at":"2025-01-01"}])");
+    upsert(R"([{"id":"a","size":2}])");
+    define_stream(stream, R"({"client_headers":{"X-Tenant":"live"}})");
+    load(R"([{"id":"a","name":"Ada","size":7,"at":"2024-01-01"}])");
+    EXPECT_EQ(row_a("size, _sync_state"), "2,conflict");
+}
+
 TEST_F(WritebackConflict, ATimeFarAheadHidesNoLaterChange) {
     define_stream({{"mapping", {{"at", "at"}}}, {"updated_at", "at"}, {"write", {{"fetch", fetch_code()}}}});
     connect();

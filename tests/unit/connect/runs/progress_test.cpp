@@ -1,0 +1,235 @@
+#include <gmock/gmock.h>
+
+#include "connections/read_identity.h"
+#include "support/run_space.h"
+#include "support/space.h"
+#include "transforms/packs.h"
+
+namespace tavro::test {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+using Texts = std::vector<std::string>;
+
+// Runs on lists of a service that belong to an address and an account. They ask only for what changed since the last
+// run.
+struct Progress : RunSpace {
+    static constexpr const char* kIncremental = R"({"mapping":{"at":"at"},"updated_at":"at",
+                                                    "incremental":{"cursor_field":"at"}})";
+    static constexpr const char* kWithState = R"js(
+        const since = ctx.state.get() || '';
+        const {json} = ctx.http.get('/items', {page: 1, since});
+        ctx.emit(json);
+        ctx.state.set(json.length ? json.at(-1).at : since))js";
+
+    // By the path and the token of the request.
+    std::map<std::pair<std::string, std::string>, std::vector<Json>> lists;
+
+    void SetUp() override {
+        provider.otherwise([this](const KeptRequest& request) {
+            auto page = Json::array();
+            if (request.parameter("page") == "1")
+                for (const auto& record : lists[{request.path, request.header("authorization")}])
+                    if (record.at("at").get<std::string>() > request.parameter("since")) page.push_back(record);
+            return Reply::json(page);
+        });
+    }
+
+    std::vector<Json>& records(const std::string& path = "/items", const std::string& token = kToken) {
+        return lists[{path, "Bearer " + token}];
+    }
+
+    // Records from `first` on, changed in this month.
+    static std::vector<Json> some(int first, int count, const std::string& name, const std::string& month) {
+        std::vector<Json> made;
+        for (int id = first; id < first + count; ++id)
+            made.push_back(
+                {{"id", id}, {"name", name}, {"size", id}, {"at", month + fmt::format("-01T10:{:02}:00Z", id)}});
+        return made;
+    }
+
+    void sign_in_with(const std::string& token, const std::string& connection = "default") {
+        with_writer(store, "admin", [&](db::Connection& db) {
+            connection_secrets_merge(db, "crm", connection, {{"token", token}});
+        });
+    }
+
+    void use(const std::string& body, const char* stream_changes = kIncremental, const char* spec_changes = "{}") {
+        define("if (ctx.dryRun) return; " + body, stream_changes, spec_changes);
+        ASSERT_EQ(member(dry_run(), "status"), "ok");
+    }
+
+    std::string read() { return members(run({{"advance", true}}), {"status"}); }
+    std::string live(const std::string& columns = "name, count(*)") {
+        return rows("SELECT " + columns + " FROM items_active GROUP BY 1 ORDER BY 1");
+    }
+};
+
+TEST_F(Progress, AChangedDefinitionReachesEveryRow) {
+    records() = some(0, 40, "Ada Byron", "2024-01");
+    for (auto& record : records()) record["city"] = "Rome";
+    connect();
+    use(kPages);
+    EXPECT_EQ(read(), R"(["ok"])");
+    pack_set(Caller::administrator(store), "anonymization", true, Texts{"fetch"});
+    use(kPages, R"({"mapping":{"at":"at","city":"city"},"updated_at":"at","incremental":{"cursor_field":"at"},
+                    "transform":{"name":"anonymization.pseudonym"}})");
+    EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(live("name='Ada Byron', city, count(*)"), "0,Rome,40");
+    provider.forget_requests();
+    EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_NE(provider.requests()[0].parameter("since"), "") << "what has been read counts again";
+}
+
+TEST_F(Progress, AnotherSourceReplacesTheRowsOfTheLastOne) {
+    const std::pair<const char*, const char*> streams[] = {
+        {kPages, kIncremental}, {kWithState, R"({"mapping":{"at":"at"},"updated_at":"at"})"}};
+    for (const auto& [code, stream] : streams) {
+        call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
+        // Both have the records 0 to 4, and the sandbox has changed them later.
+        records("/sandbox/items") = some(0, 50, "sandbox", "2025-06");
+        records("/live/items") = some(0, 5, "live", "2024-01");
+        connect();
+        use(code, stream, fmt::format(R"({{"base_url":"{}"}})", provider.url("/sandbox")).c_str());
+        EXPECT_EQ(read(), R"(["ok"])");
+        EXPECT_EQ(live(), "sandbox,50");
+        // As after a write to the sandbox.
+        execute("UPDATE items SET _import_id=NULL WHERE id IN ('0', '40')");
+        use(code, stream, fmt::format(R"({{"base_url":"{}"}})", provider.url("/live")).c_str());
+        EXPECT_EQ(read(), R"(["ok"])");
+        EXPECT_EQ(live(), "live,5");
+    }
+}
+
+TEST_F(Progress, AnotherAccountIsReadFromItsStart) {
+    records() = some(0, 50, "first", "2025-06");
+    records("/items", "other token") = some(0, 5, "second", "2024-01");
+    connect();
+    connect("eu");
+    use(kPages);
+    for (const char* connection : {"default", "eu"}) run({{"advance", true}, {"connection", connection}});
+    sign_in_with("other token", "default");
+    for (const char* connection : {"default", "eu"}) run({{"advance", true}, {"connection", connection}});
+    EXPECT_EQ(live("_connection, name, count(*)"), "default,second,5 eu,first,50");
+}
+
+TEST_F(Progress, ACutRunLeavesTheNextOneWhatItHasToReplace) {
+    const auto page = [](int first, const char* name) { return Reply::json(some(first, 30, name, "2024-01")); };
+    records("/sandbox/items") = some(0, 90, "sandbox", "2025-06");
+    connect();
+    use(kPages, kIncremental, fmt::format(R"({{"base_url":"{}"}})", provider.url("/sandbox")).c_str());
+    EXPECT_EQ(read(), R"(["ok"])");
+    use(kPages, kIncremental, fmt::format(R"({{"base_url":"{}"}})", provider.url("/live")).c_str());
+    provider.queue("/live/items", {page(0, "live"), Reply::status(404)});
+    EXPECT_EQ(read(), R"(["failed"])");
+    EXPECT_EQ(live(), "live,30 sandbox,60");
+    // This one ends after a part of its backlog, so the rest of the sandbox's rows may still come.
+    use(std::string(
+            "if (!ctx.cursor) { ctx.emit(ctx.http.get('/items').json); ctx.moreRecords('a backlog'); return; }") +
+            kPages,
+        kIncremental, fmt::format(R"({{"base_url":"{}"}})", provider.url("/live")).c_str());
+    provider.queue("/live/items", {page(0, "live")});
+    EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(live(), "live,30 sandbox,60");
+    provider.queue("/live/items", {page(30, "live")});
+    EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(live(), "live,60");
+}
+
+TEST_F(Progress, APersonsChangeWaitsThroughTheReadingOfAnotherForm) {
+    records() = some(0, 2, "theirs", "2024-01");
+    connect();
+    use(kPages);
+    EXPECT_EQ(read(), R"(["ok"])");
+    execute("UPDATE items SET name='mine', _sync_state='pending_update' WHERE id='0'");
+    use(kPages, R"({"mapping":{"at":"at","label":"name"},"updated_at":"at","incremental":{"cursor_field":"at"}})");
+    EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(rows("SELECT name, label FROM items ORDER BY id"), "mine,null theirs,theirs");
+}
+
+TEST_F(Progress, CountsAsReadFromTheDefinitionThatAnEarlierBuildHad) {
+    records() = some(0, 40, "a", "2024-01");
+    connect();
+    use(kPages);
+    EXPECT_EQ(read(), R"(["ok"])");
+    const auto asked_from_start = [&] {
+        execute("DELETE FROM _tavro_stream_reads");
+        provider.forget_requests();
+        return [&] {
+            EXPECT_EQ(read(), R"(["ok"])");
+            return provider.requests()[0].parameter("since").empty();
+        };
+    };
+    EXPECT_FALSE(asked_from_start()());
+    const auto after_a_change = asked_from_start();
+    use(kPages, R"({"mapping":{"at":"at","on":"on"},"incremental":{"cursor_field":"on"}})");
+    EXPECT_TRUE(after_a_change());
+}
+
+TEST_F(Progress, ARenamedFieldKeepsItsValuesUntilTheMappingIsCorrected) {
+    const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
+    for (const char* stream : {R"({"mapping":{"at":"at"}})", kIncremental}) {
+        records() = some(0, 40, "a", "2024-01");
+        connect();
+        use(kPages, stream);
+        EXPECT_EQ(read(), R"(["ok"])");
+        for (auto& record : records()) {
+            record["total"] = record["size"].get<int>() + 1;
+            record.erase("size");
+        }
+        use(std::string(kPages) + ";", stream);
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(read(), R"(["partial"])");
+            EXPECT_EQ(rows("SELECT count(size), sum(size) FROM items_active"), "40,780");
+            EXPECT_THAT(problems(), HasSubstr("no record has a field for size any more"));
+        }
+        use(kPages, changed(json(stream), R"({"mapping":{"size":"total"}})").dump().c_str());
+        EXPECT_EQ(read(), R"(["ok"])");
+        EXPECT_EQ(rows("SELECT count(size), sum(size) FROM items_active"), "40,820");
+        EXPECT_THAT(problems(), Not(HasSubstr("no record has")));
+    }
+}
+
+// Most have no value any more, and the one that has it comes last.
+TEST_F(Progress, ARecordWithoutAFieldHasNoValueOnceAnotherHasIt) {
+    records() = some(0, 40, "a", "2024-01");
+    connect();
+    use("for (const record of ctx.http.get('/items', {page: 1}).json) { ctx.emit(record); ctx.query('SELECT 1'); }",
+        "{}");
+    EXPECT_EQ(read(), R"(["ok"])");
+    for (auto& record : records())
+        if (record["id"] != 39) record.erase("size");
+    EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(rows("SELECT id, size FROM items WHERE size IS NOT NULL"), "39,39");
+}
+
+TEST(ReadIdentities, AreAsLastingAsTheAccount) {
+    Space space;
+    const auto identity = [&](const char* auth, const ConnectorSecrets& secrets) {
+        const Json spec = {{"base_url", "https://a.example"}, {"auth", parse_json(auth).value()}};
+        const ConnectionSnapshot snapshot{{"crm", 1, ConnectorSpec("crm", spec), ""}, "default", secrets, true};
+        return read_identity(space.store, snapshot, read_stream("crm", stream_spec("items")));
+    };
+    constexpr auto kKey = R"({"kind":"bearer","secret":"key"})";
+    constexpr auto kLogin = R"({"kind":"login_exchange","user_secret":"user","password_secret":"password"})";
+    constexpr auto kPerson = R"({"kind":"oauth2","grant":"authorization_code"})";
+    enum Change { none, perhaps, other };
+    const std::tuple<const char*, ConnectorSecrets, ConnectorSecrets, Change> cases[] = {
+        {kKey, {{"key", "1"}}, {{"key", "2"}}, other},
+        {kLogin, {{"user", "ana"}, {"password", "1"}}, {{"user", "ana"}, {"password", "2"}}, none},
+        {kLogin, {{"user", "ana"}, {"password", "1"}}, {{"user", "bo"}, {"password", "1"}}, other},
+        {kPerson, {{kSignedInAs, "7"}, {kRefreshToken, "1"}}, {{kSignedInAs, "7"}, {kRefreshToken, "2"}}, none},
+        {kPerson, {{kSignedInAs, "7"}}, {{kSignedInAs, "8"}}, other},
+        {kPerson, {{kSignedInAs, "?1"}}, {{kSignedInAs, "?2"}}, perhaps},
+        {kPerson, {{kRefreshToken, "1"}}, {{kSignedInAs, "8"}}, perhaps},
+    };
+    for (const auto& [auth, secrets, later, change] : cases) {
+        const auto a = identity(auth, secrets), b = identity(auth, later);
+        EXPECT_EQ(a == b, change == none) << auth;
+        EXPECT_EQ(is_other_source(a, b), change == other) << auth;
+    }
+}
+
+}  // namespace
+}  // namespace tavro::test

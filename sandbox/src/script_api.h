@@ -66,6 +66,7 @@ constexpr const char* script_api = R"js((function (host, given) {
     return {
         ...given,
         get cancelled() { return host.cancelled(); },
+        get cursorMoved() { return host.cursorMoved(); },
         http: {
             get: (path, query, more) => call('GET', path, query, null, more),
             post: (path, body, query, more) => call('POST', path, query, body, more),

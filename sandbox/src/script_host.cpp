@@ -52,6 +52,7 @@ const ScriptHost::Function ScriptHost::functions[] = {{"http", &ScriptHost::http
                                                       {"getState", &ScriptHost::get_state},
                                                       {"setState", &ScriptHost::set_state},
                                                       {"moreRecords", &ScriptHost::more_records},
+                                                      {"cursorMoved", &ScriptHost::cursor_moved},
                                                       {"cancelled", &ScriptHost::cancelled}};
 
 ScriptHost::ScriptHost(Engine& engine, JSContext* js, const SandboxOptions& options)
@@ -365,6 +366,10 @@ JSValue ScriptHost::more_records(Arguments arguments) {
     if (!reason) return JS_EXCEPTION;
     outcome_.more_records = shown(*reason);
     return JS_UNDEFINED;
+}
+
+JSValue ScriptHost::cursor_moved(Arguments) {
+    return JS_NewBool(js_, !options_.cursor_moved || options_.cursor_moved());
 }
 
 JSValue ScriptHost::cancelled(Arguments) { return JS_NewBool(js_, options_.cancel.stop_requested()); }

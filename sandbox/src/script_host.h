@@ -46,6 +46,7 @@ class ScriptHost {
     JSValue get_state(Arguments arguments);
     JSValue set_state(Arguments arguments);
     JSValue more_records(Arguments arguments);
+    JSValue cursor_moved(Arguments arguments);
     JSValue cancelled(Arguments arguments);
 
     std::optional<HttpRequest> request_of(JSValueConst request);

@@ -42,6 +42,7 @@ TEST(Agent, ImportsAFileThatItsPersonSent) {
 
     const auto file = ana.call("file_list", Json::object())["files"][0]["file"];
     EXPECT_EQ(ana.call("file_profile", {{"file", file}})["rows"], 1);
+    EXPECT_EQ(ana.call("file_profile", {{"file", file}, {"header_line", 0}})["rows"], 2);
     ana.call("import_recipe_save", {{"name", "monthly"}, {"table", "orders"}, {"key_columns", {"id"}}});
     const Json import = {{"file", file}, {"recipe", "monthly"}};
     EXPECT_EQ(ana.call("import_run", import)["valid"], 1);

@@ -104,6 +104,15 @@ TEST_F(WritebackServer, TheTemplateCreatesAndUpdatesAContact) {
     }
     EXPECT_THAT(seen, testing::ElementsAre("POST /search", "POST ", "GET /51", "PATCH /51"));
     EXPECT_EQ(provider.requests().back().body, R"({"properties":{"firstname":"Adah"}})");
+
+    provider.on(contacts + "/search",
+                Reply::json(parse_json(R"({"results":[{"id":"51","updatedAt":"2026-01-02T03:04:05Z",
+                    "properties":{"email":"ada@example.com","firstname":"Adah","lastname":null}}]})")
+                                .value()));
+    upsert({{"email", "ada@example.com"}, {"firstname", "Ada B."}});
+    expect_soon("SELECT id, firstname, _sync_state, _sync_error FROM hubspot_contacts",
+                R"([["51","Adah","synced","the provider has another value than was sent of firstname, )"
+                R"(which the row shows"]])");
 }
 
 TEST_F(WritebackServer, EveryRepeatedRequestIsASendOfTheOutbox) {

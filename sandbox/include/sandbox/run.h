@@ -65,6 +65,9 @@ struct SandboxOptions {
     HostQueryFn query;
     RecordSink sink;
     bool dry_run = false;  // ctx.dryRun
+    // ctx.cursorMoved: whether a run that ended now would leave the next one something later to begin with. True where
+    // absent.
+    std::function<bool()> cursor_moved;
     HostCsvFn csv;
     // Of computing time, and compiling the code is part of it. Waiting for the functions above is free, but what
     // `query` and `csv` compute on this thread counts, because nothing else limits how often a script calls them.

@@ -85,10 +85,8 @@ bool was_value(const db::Statement& old, const Json& value) {
     return is_same_value(number ? Json(*number) : old.json(1), value);
 }
 
-// Whether the record differs from the row only by values that the row had until lately.
-bool shows_replaced_values(db::StatementCache& sql, std::string_view table, const RowKey& row, const Json& record) {
-    auto differing = differing_values(sql, table, row, record);
-    if (differing.empty()) return false;
+// The values without those that the row had until lately.
+Json without_replaced(db::StatementCache& sql, std::string_view table, const RowKey& row, Json values) {
     auto& replaced =
         sql.bound(fmt::format("SELECT column_name, old FROM _tavro_history WHERE table_name=? AND op='update' "
                               "AND {} AND row_key=(SELECT json_array({}) FROM {} "
@@ -96,11 +94,17 @@ bool shows_replaced_values(db::StatementCache& sql, std::string_view table, cons
                               sql::is_recent("at", kUsualLag), sql::idents(history_key_columns(sql.db(), table)),
                               sql::ident(table)),
                   table, row.source_id, row.connection);
-    while (!differing.empty() && replaced.step()) {
+    while (!values.empty() && replaced.step()) {
         const auto column = replaced.text(0);
-        if (differing.contains(column) && was_value(replaced, differing.at(column))) differing.erase(column);
+        if (values.contains(column) && was_value(replaced, values.at(column))) values.erase(column);
     }
-    return differing.empty();
+    return values;
+}
+
+// Whether the record differs from the row only by values that the row had until lately.
+bool shows_replaced_values(db::StatementCache& sql, std::string_view table, const RowKey& row, const Json& record) {
+    const auto differing = differing_values(sql, table, row, record);
+    return !differing.empty() && without_replaced(sql, table, row, differing).empty();
 }
 
 std::string was_written_until(std::int64_t last_run, const StreamRun& run) {
@@ -154,6 +158,22 @@ bool is_older_copy(db::StatementCache& sql, std::string_view table, const RowKey
     if (is_same_version(known, shown) || is_later(shown, known)) return false;
     const auto note = find_note(sql, table, row);
     return note && note->is_recent && shows_replaced_values(sql, table, row, record);
+}
+
+bool had_lately(db::StatementCache& sql, std::string_view table, const RowKey& row, const Json& values) {
+    return without_replaced(sql, table, row, values).size() < values.size();
+}
+
+bool may_be_newer(db::StatementCache& sql, const OutboxEntry& entry, const SyncedRow& row, const Json& answer) {
+    const auto answered = RecordVersion::of(answer);
+    if (is_later(row.version, answered)) return true;
+    // A row that waits was last written by a person.
+    if (is_later(answered, row.version) || row.state != state_word(SyncState::synced)) return false;
+    auto& written = sql.bound(fmt::format("SELECT 1 FROM {} WHERE _source_id=? AND _connection=? AND _updated_at > "
+                                          "(SELECT at FROM _tavro_outbox WHERE id=?)",
+                                          sql::ident(entry.table_name)),
+                              row.key.source_id, row.key.connection, entry.id);
+    return written.step();
 }
 
 void note_version(db::StatementCache& sql, std::string_view table, const RowKey& row) {

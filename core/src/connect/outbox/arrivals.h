@@ -1,8 +1,7 @@
 #pragma once
 
 #include "catalog/stream_tables.h"
-#include "outbox/payload.h"
-#include "outbox/rows.h"
+#include "outbox/entry.h"
 
 // A run may hold its copy of a record for hours before it stores it, and a service may answer from a replica or a cache
 // that lags behind. Meanwhile the row can get a newer version: from the answer to a write, or from a person who settles
@@ -39,6 +38,14 @@ Arrival arrival_of(db::StatementCache& sql, const StreamRun& run, const RowKey& 
 // Whether the copy of its record that a service shows between runs is older than the version that Tavro knows.
 bool is_older_copy(db::StatementCache& sql, std::string_view table, const RowKey& row, const RecordVersion& known,
                    const Json& record);
+
+// Whether the row had one of these values, {column: value}, until lately, so that an older copy of its record still
+// shows it.
+bool had_lately(db::StatementCache& sql, std::string_view table, const RowKey& row, const Json& values);
+
+// Whether the row may hold a newer version of its record than the service's answer to the entry. A run may have written
+// the row since the entry was made, and where that was an older copy, the next run brings what counts.
+bool may_be_newer(db::StatementCache& sql, const OutboxEntry& entry, const SyncedRow& row, const Json& answer);
 
 // A version of this row's record has come from the provider by another way than a run.
 void note_version(db::StatementCache& sql, std::string_view table, const RowKey& row);

@@ -8,7 +8,9 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "catalog/stream_tables.h"
+#include "db/sql.h"
 #include "outbox/arrivals.h"
+#include "outbox/conflicts.h"
 #include "outbox/sent_values.h"
 
 namespace tavro {
@@ -21,22 +23,84 @@ struct Outcome {
     std::optional<std::string> message;
 };
 
-void complete_row(db::Connection& db, const OutboxEntry& entry, const std::string& provider_id, Json values,
+// The provider has just shown the record, so no run may take it for missing.
+Json marks_of(const Outcome& outcome) {
+    return {{"_sync_state", state_word(outcome.state)},
+            {"_sync_error", or_null(outcome.message)},
+            {"_seen_at", utc_text()},
+            {"_import_id", nullptr}};
+}
+
+Json without_key(Json values) {
+    for (const char* key : {"_source_id", "_connection"}) values.erase(key);
+    return values;
+}
+
+void complete_row(db::Connection& db, const OutboxEntry& entry, const std::string& provider_id, const Json& answer,
                   const Outcome& outcome) {
     db::StatementCache sql(db);
     const auto& table = entry.table_name;
-    for (const char* key : {"_source_id", "_connection"}) values.erase(key);
-    if (entry.op == OutboxOp::create) {
-        if (find_record_row(sql, table, {provider_id, entry.row.connection}, table_keyed_by_connection(db, table)))
-            return remove_uncreated_row(sql, table, entry.row);
-        values["_source_id"] = provider_id;
-    }
-    values.update({{"_sync_state", state_word(outcome.state)},
-                   {"_sync_error", or_null(outcome.message)},
-                   {"_seen_at", utc_text()},
-                   {"_import_id", nullptr}});
+    auto values = without_key(answer);
+    if (entry.op == OutboxOp::create) values["_source_id"] = provider_id;
+    values.update(marks_of(outcome));
     set_row_values(sql, table, entry.row, values);
     note_version(sql, table, {entry.op == OutboxOp::create ? provider_id : entry.row.source_id, entry.row.connection});
+}
+
+// The row of a record that was sent as a new one, where there is another: the provider knew the record, or a run has
+// brought it since it was created.
+struct KnownRecord {
+    SyncedRow row;
+    bool waits;         // for the provider, with a change of its own
+    bool may_be_newer;  // than the answer
+};
+
+std::optional<KnownRecord> find_known_record(db::Connection& db, const OutboxEntry& entry,
+                                             const std::string& provider_id, const Json& answer) {
+    const auto& table = entry.table_name;
+    if (entry.op != OutboxOp::create || !stream_table_exists(db, table)) return std::nullopt;
+    db::StatementCache sql(db);
+    auto row = find_record_row(sql, table, {provider_id, entry.row.connection}, table_keyed_by_connection(db, table));
+    if (!row) return std::nullopt;
+    const bool waits = row->state != state_word(SyncState::synced), newer = may_be_newer(sql, entry, *row, answer);
+    return KnownRecord{std::move(*row), waits, newer};
+}
+
+void update_known_row(db::StatementCache& sql, const std::string& table, const KnownRecord& known, const Json& answer,
+                      const std::optional<std::string>& message) {
+    Json values = Json::object();
+    if (!known.may_be_newer) {
+        // A row that was marked as deleted lives again, unless the answer has the provider's own mark.
+        values = {{"_source_deleted_at", nullptr}, {"_deleted_at", nullptr}};
+        values.update(without_key(answer));
+    }
+    values.update(marks_of({SyncState::synced, message}));
+    set_row_values(sql, table, known.row.key, values);
+}
+
+// The answer is to the waiting change what a newer version is that a run brings.
+void update_waiting_row(db::StatementCache& sql, const std::string& table, const KnownRecord& known, const Json& answer,
+                        const std::optional<std::string>& message) {
+    const auto& key = known.row.key;
+    auto change = waiting_outbox_entry(sql, table, key);
+    if (change && !known.may_be_newer)
+        settle_waiting_entry(sql, stream_for_table(sql.db(), table).value_or(StreamSpec()), *change, known.row, answer);
+    sql.run(fmt::format("UPDATE {} SET _sync_error=coalesce(_sync_error,?) WHERE _source_id=? AND _connection=?",
+                        sql::ident(table)),
+            message, key.source_id, key.connection);
+}
+
+// The record's own row takes the outcome in place of the new one.
+void complete_known_record(db::Connection& db, const OutboxEntry& entry, const KnownRecord& known, const Json& answer,
+                           const std::optional<std::string>& message) {
+    db::StatementCache sql(db);
+    const auto& table = entry.table_name;
+    remove_uncreated_row(sql, table, entry.row);
+    if (!known.may_be_newer) note_version(sql, table, known.row.key);
+    if (known.waits)
+        update_waiting_row(sql, table, known, answer, message);
+    else
+        update_known_row(sql, table, known, answer, message);
 }
 
 // These changes alone, made on the version that the provider shows.
@@ -55,6 +119,16 @@ OutboxPayload payload_of_rest(const OutboxEntry& entry, const ColumnChanges& cha
             .base = RecordVersion::of(shown)};
 }
 
+// What was sent, without the columns whose changes follow in an entry of their own.
+OutboxPayload payload_of_sent(const OutboxEntry& entry, const ColumnChanges& to_follow) {
+    auto payload = entry.payload;
+    auto& [values, changes] = payload.latest = payload.to_send();
+    for (const auto& [column, value] : to_follow.after.items())
+        for (auto* members : {&values, &changes.before, &changes.after}) members->erase(column);
+    payload.forget_try();
+    return payload;
+}
+
 void add_refused_changes(ColumnChanges& changes, const OutboxEntry& entry, const std::vector<std::string>& refused,
                          const Json& shown) {
     for (const auto& column : refused) {
@@ -66,13 +140,12 @@ void add_refused_changes(ColumnChanges& changes, const OutboxEntry& entry, const
 // The entry's key is spent, so the changes that the provider did not take become an update with a key of its own.
 void queue_missing_changes(db::Connection& db, const OutboxEntry& entry, const std::string& provider_id,
                            const ColumnChanges& changes, const Json& shown) {
-    if (changes.after.empty()) return;
-    db::StatementCache sql(db);
     const auto& table = entry.table_name;
+    if (changes.after.empty() || !stream_table_exists(db, table)) return;
+    db::StatementCache sql(db);
     const RowKey record{entry.op == OutboxOp::create ? provider_id : entry.row.source_id, entry.row.connection};
     const auto row = find_record_row(sql, table, record, table_keyed_by_connection(db, table));
-    // A row that a run brought may have been changed by somebody since, and theirs is the later change.
-    if (!row || row->state != state_word(SyncState::synced)) return;
+    if (!row) return;
 
     set_row_values(sql, table, row->key, changes.after);
     set_sync_state(sql, table, row->key, SyncState::pending_update);
@@ -110,16 +183,25 @@ bool fail_as_refused(db::Connection& db, const OutboxEntry& entry, const std::st
     return false;
 }
 
-std::optional<std::string> remark_on(const SentValues& sent, const std::string& remark) {
+std::vector<std::string> columns_of(const Json& values) {
+    std::vector<std::string> columns;
+    for (const auto& [column, value] : values.items()) columns.push_back(column);
+    return columns;
+}
+
+std::optional<std::string> remark_on(const SentValues& sent, const std::string& remark,
+                                     const std::optional<KnownRecord>& known) {
     std::vector<std::string> remarks;
     if (!sent.altered.empty())
         remarks.push_back(fmt::format("the provider has another value than was sent of {}, which the row shows",
                                       join(sent.altered, ", ")));
-    auto sent_again = sent.repeated;
-    std::ranges::copy(sent.refused, std::back_inserter(sent_again));
-    if (!sent_again.empty())
-        remarks.push_back(fmt::format("the provider still has an earlier value of {}: the change is sent once more",
-                                      join(sent_again, ", ")));
+    if (known && known->waits && !sent.missing.after.empty())
+        remarks.push_back(
+            fmt::format("another change of this record waits, so the later one of {} was not sent: write it again",
+                        join(columns_of(sent.missing.after), ", ")));
+    if (known && !known->may_be_newer && !sent.unshown.empty())
+        remarks.push_back(fmt::format("the provider had this record already, and did not show whether it has taken {}",
+                                      join(sent.unshown, ", ")));
     if (!remark.empty()) remarks.push_back(remark);
     return remarks.empty() ? std::nullopt : std::optional(join(remarks, "; "));
 }
@@ -133,15 +215,18 @@ bool complete_entry(db::Connection& db, const OutboxEntry& entry, const std::str
     if (changes_to_follow.after.empty() && !sent.refused.empty())
         return fail_as_refused(db, entry, provider_id, values, sent.refused);
     add_refused_changes(changes_to_follow, entry, sent.refused, values);
-    const auto message = remark_on(sent, remark);
-    if (stream_table_exists(db, entry.table_name)) {
+    const auto known = find_known_record(db, entry, provider_id, values);
+    const auto message = remark_on(sent, remark, known);
+    if (known) {
+        complete_known_record(db, entry, *known, values, message);
+    } else if (stream_table_exists(db, entry.table_name)) {
         complete_row(db, entry, provider_id, values, {SyncState::synced, message});
-        queue_missing_changes(db, entry, provider_id, changes_to_follow, values);
     }
+    if (!known || !known->waits) queue_missing_changes(db, entry, provider_id, changes_to_follow, values);
     db.run(
-        "UPDATE _tavro_outbox SET status='done', provider_id=?, error=?, error_kind=NULL, done_at=datetime('now') "
-        "WHERE id=?",
-        provider_id, message, entry.id);
+        "UPDATE _tavro_outbox SET status='done', provider_id=?, error=?, error_kind=NULL, payload=?, "
+        "done_at=datetime('now') WHERE id=?",
+        provider_id, message, payload_of_sent(entry, changes_to_follow).text(), entry.id);
     return true;
 }
 

@@ -5,10 +5,10 @@
 namespace tavro {
 
 // The provider has acted on the entry, and shows these values of its record: {column: value} without its key. The row
-// takes them; that of a create also takes the provider's ID, or gives way to a row that a run has brought with that ID.
-// Then `judge_sent_values` decides:
+// takes them; that of a create also takes the provider's ID. Where another row has that ID, because the provider knew
+// the record or a run has brought it, that row takes all this, and the new one goes. Then `judge_sent_values` decides:
 // - The entry is done when the provider has the changes. Where it made other values of them, entry and row say so.
-// - The changes that it does not have yet wait in a new entry, together with those that it refused.
+// - The changes that it does not have yet move to a new entry, together with those that it refused.
 // - When it has refused some and no other change waits, the entry fails with these alone, and they stay in the row.
 // This
 //   gives false then.

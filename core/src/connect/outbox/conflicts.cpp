@@ -43,6 +43,25 @@ bool has_changes(const OutboxEntry& entry, const Json& record) {
     });
 }
 
+bool is_in_conflict(const SyncedRow& row, const OutboxEntry& entry) {
+    return entry.payload.theirs && row.state == state_word(SyncState::conflict);
+}
+
+// A conflict knows a newer version than its row.
+RecordVersion known_version(const SyncedRow& row, const OutboxEntry& entry) {
+    return is_in_conflict(row, entry) ? entry.payload.theirs->version : row.version;
+}
+
+// Whether the provider has taken the entry's changes, or has them from somebody else. Without a later time the record
+// may be an older copy, from before somebody here went back to an earlier value.
+bool has_taken_changes(db::StatementCache& sql, const OutboxEntry& entry, const RecordVersion& known,
+                       const Json& record) {
+    if (!has_changes(entry, record)) return false;
+    if (is_later(RecordVersion::of(record), known)) return true;
+    return entry.status == OutboxStatus::failed && entry.was_sent && !entry.payload.theirs &&
+           !had_lately(sql, entry.table_name, entry.row, entry.payload.to_send().changes.after);
+}
+
 }  // namespace
 
 bool is_conflict(const OutboxEntry& entry, const SyncedRow& row, const Json& record) {
@@ -107,32 +126,34 @@ Json conflicting_values(const OutboxPayload& payload) {
     return values;
 }
 
+bool settle_waiting_entry(db::StatementCache& sql, const StreamSpec& stream, OutboxEntry& entry, const SyncedRow& row,
+                          const Json& record) {
+    // The sender finds out itself what became of a change that the provider has acted on.
+    if (entry.status == OutboxStatus::sending || entry.payload.answered) return false;
+    if (has_taken_changes(sql, entry, known_version(row, entry), record)) {
+        complete_entry(sql.db(), entry, row.key.source_id, record);
+    } else if (is_in_conflict(row, entry) || is_conflict(entry, row, record)) {
+        mark_conflict(sql, entry, record);
+    } else {
+        rebase_waiting_entry(sql, stream, entry, record);
+    }
+    return true;
+}
+
 Unwritten judge_unwritten(db::StatementCache& sql, const StreamRun& run, const Json& record) {
     const auto& table = run.shape.target_table;
     const auto source_id = JsonView(record).text("_source_id");
     const auto row = find_record_row(sql, table, {source_id, run.connection}, run.shape.connection_in_key);
     if (!row || row->state == state_word(SyncState::pending_create)) return Unwritten::settled;
-    auto entry =
-        row->state == state_word(SyncState::synced) ? std::nullopt : waiting_outbox_entry(sql, table, row->key);
-    const bool in_conflict = entry && entry->payload.theirs && row->state == state_word(SyncState::conflict);
-    const auto known =
-        in_conflict ? entry->payload.theirs->version : RecordVersion{row->source_updated_at, row->source_hash};
+    const bool is_synced = row->state == state_word(SyncState::synced);
+    auto entry = is_synced ? std::nullopt : waiting_outbox_entry(sql, table, row->key);
+    const auto known = entry ? known_version(*row, *entry) : row->version;
     const auto arrival = arrival_of(sql, run, row->key, known, record);
     if (arrival == Arrival::unclear) return Unwritten::read_again;
     if (arrival == Arrival::known) return Unwritten::settled;
-    if (row->state == state_word(SyncState::synced)) return Unwritten::is_newer;
+    if (is_synced) return Unwritten::is_newer;
     if (!entry) return Unwritten::settled;
-    // The sender finds out itself what became of a change that the provider has acted on.
-    if (entry->status == OutboxStatus::sending || entry->payload.answered) return Unwritten::read_again;
-    // Without a later time it may be an older copy, from before somebody here went back to an earlier value.
-    if (has_changes(*entry, record) && is_later(RecordVersion::of(record), known)) {
-        complete_entry(sql.db(), *entry, source_id, record);
-    } else if (in_conflict || is_conflict(*entry, *row, record)) {
-        mark_conflict(sql, *entry, record);
-    } else {
-        rebase_waiting_entry(sql, run.shape, *entry, record);
-    }
-    return Unwritten::settled;
+    return settle_waiting_entry(sql, run.shape, *entry, *row, record) ? Unwritten::settled : Unwritten::read_again;
 }
 
 }  // namespace tavro

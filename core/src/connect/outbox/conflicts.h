@@ -25,6 +25,11 @@ void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json
 // somebody here has written otherwise.
 Json conflicting_values(const OutboxPayload& payload);
 
+// What becomes of a waiting entry when the provider shows a newer version of its record than `row` has: it is done
+// where that has its changes already, ends in a conflict, or waits on. False when the sender is to find out.
+bool settle_waiting_entry(db::StatementCache& sql, const StreamSpec& stream, OutboxEntry& entry, const SyncedRow& row,
+                          const Json& record);
+
 // What becomes of a record that a run brought and did not write, because its row waits for the provider, or may have a
 // newer version. The entry of a waiting row ends here when the record is newer and has its changes already, or in a
 // conflict. A conflict takes the newer version, because no later run may bring it again.

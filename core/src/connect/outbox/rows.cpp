@@ -61,7 +61,7 @@ std::optional<SyncedRow> find_record_row(db::StatementCache& sql, std::string_vi
         record.source_id);
     if (keyed_by_connection) row.bind(2, record.connection);
     if (!row.step()) return std::nullopt;
-    return SyncedRow{{record.source_id, row.text(0)}, row.text(1), row.json(2), row.json(3), row.integer(4) != 0};
+    return SyncedRow{{record.source_id, row.text(0)}, row.text(1), {row.json(2), row.json(3)}, row.integer(4) != 0};
 }
 
 void remove_uncreated_row(db::StatementCache& sql, std::string_view table, const RowKey& row) {

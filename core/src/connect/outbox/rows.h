@@ -6,6 +6,7 @@
 
 #include "base/json.h"
 #include "db/statement_cache.h"
+#include "outbox/payload.h"
 
 // The rows of a write-back table, as the outbox names and marks them.
 namespace tavro {
@@ -40,7 +41,7 @@ void set_row_values(db::StatementCache& sql, std::string_view table, const RowKe
 struct SyncedRow {
     RowKey key;
     std::string state;
-    Json source_updated_at, source_hash;
+    RecordVersion version;
     bool is_deleted_there;
 };
 // The row that holds a record of the provider. In a table keyed without the connection it may be another connection's.

@@ -46,7 +46,7 @@ sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptio
     bool one_currency = true;
     options.csv = [&](const auto& text, const auto& delimiter, const auto& decimal, const auto& date_order) {
         const auto order = date_order_named(date_order);
-        const auto csv = read_csv_file(text, {.delimiter = delimiter, .keeps_totals = true});
+        const auto csv = read_csv_file(text, {.delimiter = delimiter});
         const FileSigns signs(csv);
         numbers.add(signs.numbers());
         dates.add(signs.dates());

@@ -291,6 +291,11 @@ std::optional<Json> ListWatch::surely_read() {
     return page < reading_.pages.size() ? reading_.pages[page].cursor_before : reading_.greatest;
 }
 
+std::optional<Json> ListWatch::greatest_cursor() {
+    const std::lock_guard lock(mutex_);
+    return reading_.greatest;
+}
+
 std::size_t ListWatch::same_key() {
     const std::lock_guard lock(mutex_);
     return reading_.same_key + (repeats_keys_ ? reading_.changed.count : 0);

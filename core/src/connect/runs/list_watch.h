@@ -48,6 +48,8 @@ class ListWatch {
     // The cursor up to which every record was read although later ones were skipped. Absent unless the pages came in
     // the ascending order of their cursors.
     std::optional<Json> surely_read();
+    // That this reading has come to.
+    std::optional<Json> greatest_cursor();
     // The records that had the key of an earlier, different one, where no moved list accounts for it.
     std::size_t same_key();
     // The rows of two such records, as JSON texts. Absent when so much was read that the earlier one is not known.

@@ -39,15 +39,18 @@ Json sealed_table_json(const SealedTableEnd& end) {
             {"note", "the run is incomplete, partial, failed or cancelled: nothing was marked seen or deleted"}};
 }
 
+std::string no_cursor_sentence(const RunResult& result) {
+    return fmt::format(
+        "no record has a value at '{}', the `cursor_field`, which is a path in the record and not a column",
+        *result.cursor_field);
+}
+
 // Null when there was no record to take a cursor from.
 Json watermark_json(const RunResult& result) {
     switch (result.watermark) {
         case WatermarkMove::no_candidate:
             if (!result.cursor_field || result.tally.fetched == 0) return nullptr;
-            return fmt::format(
-                "NOT advanced: no record has a value at '{}', the `cursor_field`, which is a path in the record and not a "
-                "column",
-                *result.cursor_field);
+            return "NOT advanced: " + no_cursor_sentence(result);
         case WatermarkMove::not_asked:
             return "NOT advanced (`advance=true` to advance it, after this check)";
         case WatermarkMove::not_clean:
@@ -118,6 +121,7 @@ std::string rounded_numbers_sentence(const RunResult& result) {
 // The members that only some answers have.
 void add_remarks(Json& answer, const RunResult& result) {
     if (result.script.more_records) answer["more_records"] = more_records_sentence(result);
+    if (result.stands_still) answer["backlog"] = backlog_sentence(result);
     if (result.list_changed) answer["list_changed"] = list_changed_sentence(result);
     if (result.readings > 1) answer["readings"] = result.readings;
     if (result.held_back) answer["held_back"] = held_back_sentence(result);
@@ -197,6 +201,16 @@ std::string list_changed_sentence(const RunResult& result) {
                             : ", and `max_pages` left no calls to read it again");
 }
 
+std::string backlog_sentence(const RunResult& result) {
+    const std::string fault = "the code left a backlog, of which the next run would read the same records again: ";
+    const auto& greatest = result.tally.watermark_candidate;
+    if (!greatest) return fault + no_cursor_sentence(result);
+    return fmt::format(
+        "{}it stopped at {}, which is no later `{}` than before. Let it read on while `ctx.cursorMoved` is false "
+        "(`workspace_guide(topic='connectors')`)",
+        fault, bare_text(*greatest), *result.cursor_field);
+}
+
 std::string same_key_sentence(const RunResult& result) {
     auto sentence = fmt::format(
         "{} record(s) had the key of an earlier record of this run and took its row: `key_columns` ({}) do not tell all "
@@ -225,6 +239,7 @@ std::string unmapped_sentence(const RunResult& result) {
 std::vector<std::string> missing_records(const RunResult& result) {
     std::vector<std::string> sentences;
     if (result.script.more_records) sentences.push_back(more_records_sentence(result));
+    if (result.stands_still) sentences.push_back(backlog_sentence(result));
     if (reached_limit(result)) sentences.push_back(limit_sentence(result));
     if (result.list_changed) sentences.push_back(list_changed_sentence(result));
     if (result.same_key > 0) sentences.push_back(same_key_sentence(result));

@@ -56,6 +56,7 @@ struct RunResult {
     HostNetStats net = {};   // what the connection sent meanwhile, whoever sent it
 
     // After a real run only.
+    bool stands_still = false;  // the code left a backlog, of which the next run would read the same again
     WatermarkMove watermark = WatermarkMove::no_candidate;
     std::optional<std::string> watermark_after = {};  // where it was advanced
     // The rows that a full read did not bring and that are not marked as deleted yet, because they are nearly all of
@@ -78,6 +79,8 @@ struct RunResult {
 
 // For a run with `list_changed`.
 std::string list_changed_sentence(const RunResult& result);
+// For a run that `stands_still`.
+std::string backlog_sentence(const RunResult& result);
 // For a run with `same_key`.
 std::string same_key_sentence(const RunResult& result);
 

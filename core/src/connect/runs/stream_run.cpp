@@ -78,6 +78,16 @@ std::optional<std::string> watermark_text(const StreamProgress& progress) {
     return progress.watermark->value;
 }
 
+// What a run with this watermark gives the code as `ctx.cursor`.
+std::string beginning_after(const Watermark& watermark) {
+    return cursor_to_ask_from(watermark.value, watermark.overlap);
+}
+
+// A stored cursor, for the comparison with one that a record has.
+Json in_form_of(const Json& cursor, const std::string& stored) {
+    return cursor.is_number() ? parse_json(stored).value_or(stored) : Json(stored);
+}
+
 // Owns a run's place among the running streams, its record and its result. Nothing that can fail stands between the
 // opening of the record and `execute`, which closes it on every way out.
 class Run {
@@ -108,6 +118,7 @@ class Run {
         try {
             read_provider();
             if (!request_.dry_run) {
+                judge_backlog();
                 keep_masked_texts(context_);
                 judge_missing_rows();
                 judge_earlier_source();
@@ -187,6 +198,25 @@ class Run {
     // remote tool lists are different things.
     bool has_lost_records() { return result_.untrusted && lists_.same_key() > 0; }
 
+    // Code that leaves a backlog to the next run must have come further than where that one would begin again: by the
+    // cursor, or by what it keeps of its own.
+    void judge_backlog() {
+        const auto& script = result_.script;
+        if (result_.status != RunStatus::ok || !script.more_records || loader_.tally().fetched == 0) return;
+        const bool keeps_new_state = script.state && script.state != before_.state;
+        result_.stands_still = !keeps_new_state && !cursor_moved();
+        if (result_.stands_still) result_.status = RunStatus::partial;
+    }
+
+    // Within one second or day, which thousands of records may share, the next run would begin where this one did.
+    bool cursor_moved() {
+        if (!plan_.stream.incremental.cursor_field) return true;
+        const auto cursor = lists_.greatest_cursor();
+        if (!cursor || !before_.watermark) return cursor.has_value();
+        return cursor_greater(in_form_of(*cursor, beginning_after(watermark_at(*cursor))),
+                              in_form_of(*cursor, beginning_after(*before_.watermark)));
+    }
+
     void read_once() {
         const auto earlier = std::move(result_.script);
         calls_before_ = earlier.calls;
@@ -233,8 +263,8 @@ class Run {
         if (stream.lane == "page" && uses_session(plan_.snapshot.spec()))
             return run_in_page(context_, stream.code, plan_.call_budget);
         auto options = provider_options(context_, &lists_);
-        if (const auto& watermark = before_.watermark)
-            options.cursor = cursor_to_ask_from(watermark->value, watermark->overlap);
+        if (const auto& watermark = before_.watermark) options.cursor = beginning_after(*watermark);
+        options.cursor_moved = [this] { return cursor_moved(); };
         options.state = before_.state;
         options.call_budget = plan_.call_budget - calls_before_;
         options.dry_run = request_.dry_run;
@@ -346,19 +376,21 @@ class Run {
         if (!candidate || (result_.list_changed && !is_ahead(*candidate)))
             return result_.list_changed ? WatermarkMove::kept : WatermarkMove::no_candidate;
         if (tally.to_read_again > 0) return WatermarkMove::written_back;
-        const auto text = bare_text(*candidate);
-        const auto length = std::chrono::steady_clock::now() - started_;
-        const Watermark watermark{text, overlap_after(text, {length, context_.time_there()})};
+        const auto watermark = watermark_at(*candidate);
         if (!save_progress([&](db::Connection& db) { save_watermark(db, request_.key, watermark); }))
             return WatermarkMove::outdated;
-        result_.watermark_after = text;
+        result_.watermark_after = watermark.value;
         return WatermarkMove::advanced;
     }
 
+    Watermark watermark_at(const Json& cursor) const {
+        const auto text = bare_text(cursor);
+        const auto length = std::chrono::steady_clock::now() - started_;
+        return {text, overlap_after(text, {length, context_.time_there()})};
+    }
+
     bool is_ahead(const Json& cursor) const {
-        if (!before_.watermark) return true;
-        const auto& text = before_.watermark->value;
-        return cursor_greater(cursor, cursor.is_number() ? parse_json(text).value_or(text) : Json(text));
+        return !before_.watermark || cursor_greater(cursor, in_form_of(cursor, before_.watermark->value));
     }
 
     // A newer version may have made the table anew, and the connection's code may have passed to another account. This

@@ -118,11 +118,10 @@ Json written_values(const OutboxPayload::Content& content) {
 
 // What somebody here wrote, column by column: {column, before, yours}, and in a conflict `theirs`, as the provider has
 // it.
-Json written_columns(const OutboxPayload& payload, bool in_conflict) {
+Json written_columns(const OutboxPayload& payload, bool is_new_record, bool in_conflict) {
     const auto& latest = payload.latest;
     Json columns = Json::array();
-    // A new record has no changes, but only values.
-    for (const auto& [column, yours] : (latest.changes.after.empty() ? latest.values : latest.changes.after).items()) {
+    for (const auto& [column, yours] : (is_new_record ? latest.values : latest.changes.after).items()) {
         Json written = {{"column", column}, {"before", member(latest.changes.before, column)}, {"yours", yours}};
         if (in_conflict) written["theirs"] = member(payload.theirs->values, column);
         columns.push_back(std::move(written));
@@ -159,7 +158,7 @@ void add_newest_entries(Json& entries, db::Connection& db, const ConsoleEntries&
         const bool in_conflict = payload.theirs && own_error(row.view(10)) == OwnError::conflict;
         entry["provider"] = in_conflict ? conflicting_values(payload) : Json();
         entry["source_id"] = parse_row_key(row.view(6)).source_id;
-        entry["written"] = written_columns(payload, in_conflict);
+        entry["written"] = written_columns(payload, row.view(5) == op_word(OutboxOp::create), in_conflict);
         entry["is_deleted_there"] = in_conflict && !member(payload.theirs->deletion, "_source_deleted_at").is_null();
         entries.push_back(std::move(entry));
         if (++added == kind.most) break;

@@ -141,10 +141,10 @@ class RecordReader {
 
     // Appends where each cell of the next record ends; false when there is none. Empty lines are no records.
     bool next(std::vector<std::uint32_t>& cell_ends) {
-        while (at_ != end_ && is_line_end(*at_)) line_ += *at_++ == '\n';
+        for (; at_ != end_ && is_line_end(*at_); ++at_) line_ += *at_ == '\n' || at_ + 1 == end_ || at_[1] != '\n';
         if (at_ == end_) return false;
         record_line_ = line_;
-        unclear_ = false;
+        unclear_ = at_ < broken_until_;
         for (std::size_t cells = 1; cells <= kMostCellsInLine; ++cells) {
             if (at_ != end_ && *at_ == '"') {
                 if (!take_quoted_cell()) {
@@ -189,14 +189,14 @@ class RecordReader {
         return static_cast<const char*>(std::memchr(from, '"', static_cast<std::size_t>(end_ - from)));
     }
 
-    // False, with nothing taken, when text follows the closing quote: then a quote was not doubled, and what was read
-    // as one cell may be whole lines.
+    // False, with nothing taken, when no quote closes the cell or text follows the one that does: then a quote is alone
+    // or was not doubled, and what was read as one cell may be whole lines.
     bool take_quoted_cell() {
         const char* const opening = at_;
         const char* closing = next_quote(opening + 1);
         const bool holds_quotes = closing && closing + 1 != end_ && closing[1] == '"';
         while (closing && closing + 1 != end_ && closing[1] == '"') closing = next_quote(closing + 2);
-        if (!closing) unreadable(fmt::format("the quote that opens a cell on line {} is never closed", line_));
+        if (!closing) return false;
         at_ = closing + 1;
         if (const auto rest = skip_plain_text(); !rest.empty() && !is_blank(rest)) {
             at_ = opening;
@@ -217,20 +217,30 @@ class RecordReader {
         }
     }
 
+    // A cell of several lines may hold quotes that are not doubled. The lines up to the quote that closes it are no
+    // records. A quote that opens another cell shows that there is none.
+    void find_end_of_broken_cell(const char* line_end) {
+        const auto is_cell_end = [&](char c) { return c == delimiter_ || is_line_end(c); };
+        for (const char* quote = next_quote(line_end); quote; quote = next_quote(quote + 1)) {
+            if (is_cell_end(quote[-1])) return;
+            if (quote + 1 != end_ && !is_cell_end(quote[1])) continue;
+            broken_until_ = quote;
+            return;
+        }
+    }
+
     // Takes the rest of the line as one reading allows it, or as a single cell where there are more.
     void take_loose_cells(std::size_t cells_before, std::vector<std::uint32_t>& cell_ends) {
         const char* const line_end = std::find_if(at_, end_, is_line_end);
         const auto most = widest_ > cells_before ? widest_ - cells_before : kMostCellsInLine;
-        auto read = read_loose_cells({at_, line_end}, delimiter_, most);
-        unclear_ = read.unclear;
-        if (unclear_) read.cells.emplace_back(at_, line_end);
-        if (read.cells.empty()) {
-            unreadable(fmt::format(
-                "text follows the closing quote of a cell that opens on line {} (a quote inside a cell is doubled)",
-                line_));
+        auto cells = read_loose_cells({at_, line_end}, delimiter_, most);
+        if (cells.empty()) {
+            unclear_ = true;
+            cells.emplace_back(at_, line_end);
+            if (std::count(at_, line_end, '"') % 2 != 0) find_end_of_broken_cell(line_end);
         }
         at_ = line_end;
-        for (const auto& cell : read.cells) {
+        for (const auto& cell : cells) {
             take(cell);
             cell_ends.push_back(end_of_cell());
         }
@@ -244,6 +254,7 @@ class RecordReader {
     std::size_t line_ = 1, record_line_ = 1;
     std::size_t widest_ = 0;  // how many cells a record had
     bool unclear_ = false;
+    const char* broken_until_ = nullptr;  // the lines before it may belong to a cell that a lone quote opens
 };
 
 // Each name once, since a column is found by its name. The second "Amount" becomes "Amount_2".
@@ -262,32 +273,73 @@ std::vector<std::string> column_names(const std::vector<std::string_view>& heade
     return names;
 }
 
-// Takes the header and what stands around the table out of the rows.
-void keep_table(CsvFile& csv, const std::vector<std::size_t>& first_lines, bool keeps_totals) {
-    auto table = find_table(csv);
-    if (keeps_totals) table.last = csv.row_count();
+// The names of the columns in a file without names.
+constexpr std::string_view kNumbered = "column_";
+
+std::vector<std::string> numbered_columns(std::size_t count) {
+    std::vector<std::string> names;
+    while (names.size() < count) names.push_back(fmt::format("{}{}", kNumbered, names.size() + 1));
+    return names;
+}
+
+bool is_numbered(std::string_view name) {
+    return name.starts_with(kNumbered) && parse_integer(name.substr(kNumbered.size()));
+}
+
+// The header that the caller's names or line number tell. `first_lines` are the numbers of the first records' lines.
+std::optional<Header> told_header(const CsvFile& csv, const std::vector<std::size_t>& first_lines,
+                                  const CsvFormat& format) {
+    const auto holds_names = [&](std::size_t record) {
+        const auto cells = csv.row(record);
+        // Spares most records the names, of which one may have thousands. The second "Amount" is "Amount_2".
+        const auto may_be_first = [&](auto cell) { return format.names[0].starts_with(trim(cell)); };
+        if (std::ranges::none_of(cells, may_be_first)) return false;
+        const auto names = column_names(cells);
+        return std::ranges::all_of(format.names, [&](const auto& name) { return contains(names, name); });
+    };
+    Header told;
+    if (format.header_line.value_or(0) > 0) {
+        const auto line = std::ranges::find(first_lines, *format.header_line);
+        if (line != first_lines.end()) told = static_cast<std::size_t>(line - first_lines.begin());
+    }
+    if (!format.names.empty()) {
+        if (told && holds_names(*told)) return told;
+        // Some of the names may stand above the header too, as "Date" does before the day of the export.
+        const auto found = find_table(csv);
+        if (found.header && !found.other && holds_names(*found.header)) return found.header;
+        for (std::size_t record = 0; record < first_lines.size(); ++record)
+            if (holds_names(record)) return record;
+        if (std::ranges::all_of(format.names, is_numbered)) return Header();
+    }
+    if (format.header_line == 0 || told) return told;
+    // A recipe's next file may have other names, and stand elsewhere.
+    if (!format.header_line || !format.names.empty()) return std::nullopt;
+    throw Error(fmt::format(
+        "header_line={}: no names begin on that line. The first lines that hold something: {}", *format.header_line,
+        fmt::join(std::span(first_lines).first(std::min<std::size_t>(first_lines.size(), 10)), ", ")));
+}
+
+// Takes the header and what stands above the rows out of them.
+void keep_table(CsvFile& csv, const std::vector<std::size_t>& first_lines, const CsvFormat& format) {
+    const auto told = told_header(csv, first_lines, format);
+    const auto table = find_table(csv, told);
     const auto line = [&](std::size_t record) {
         const auto known = std::min(record, first_lines.size() - 1);
-        return first_lines[known] + record - known;
+        return CsvFile::Line{first_lines[known] + record - known, csv.line(record).text};
     };
-    const auto outer_line = [&](std::size_t record) {
-        return CsvFile::OuterLine{line(record),
-                                  fmt::format("{}", fmt::join(csv.row(record), std::string(1, csv.delimiter)))};
+    for (std::size_t i = 0; i < table.first; ++i)
+        if (i != table.header) csv.above.push_back(line(i));
+    const auto reading = [&](const TableStart& start) {
+        return CsvFile::HeaderReading{start.header ? line(*start.header) : CsvFile::Line{},
+                                      start.first < csv.row_count() ? line(start.first) : CsvFile::Line{}};
     };
-    for (std::size_t i = 0; i < table.header.value_or(table.first); ++i) csv.above.push_back(outer_line(i));
-    csv.has_header = table.header.has_value();
-    csv.first_line = table.header ? line(*table.header) + 1 : line(table.first);
-    for (auto i = table.last; i < csv.row_count(); ++i)
-        csv.below.push_back({csv.first_line + i - table.first, outer_line(i).text});
+    if (table.other && !(told && format.header_line))
+        csv.header_readings = {reading(table), reading(find_table(csv, table.other))};
+    csv.header_line = table.header ? line(*table.header).number : 0;
+    csv.first_line = table.header ? csv.header_line + table.first - *table.header : line(table.first).number;
+    csv.header = table.header ? column_names(csv.row(*table.header)) : numbered_columns(table.columns);
 
-    if (table.header) {
-        csv.header = column_names(csv.row(*table.header));
-    } else {
-        for (std::size_t column = 1; column <= table.columns; ++column)
-            csv.header.push_back(fmt::format("column_{}", column));
-    }
     if (table.first > 0) csv.first_cell = csv.row_ends[table.first - 1];
-    csv.row_ends.resize(table.last);
     csv.row_ends.erase(csv.row_ends.begin(), csv.row_ends.begin() + static_cast<std::ptrdiff_t>(table.first));
     std::erase_if(csv.unclear_rows, [&](std::size_t row) { return row < table.first; });
     for (auto& row : csv.unclear_rows) row -= table.first;
@@ -320,6 +372,15 @@ std::string CsvFile::fault(std::size_t index) const {
     return "the line has more cells than the header: a cell that holds the delimiter needs quotes";
 }
 
+CsvFile::Line CsvFile::line(std::size_t index) const {
+    return {line_number(index), fmt::format("{}", fmt::join(row(index), std::string(1, delimiter)))};
+}
+
+void CsvFile::end_before(std::size_t index) {
+    for (auto i = index; i < row_count(); ++i) below.push_back(line(i));
+    row_ends.resize(index);
+}
+
 std::string told_columns(const std::vector<std::string>& header) {
     constexpr std::size_t kMostCharacters = 4000;
     return abridged(join(header, ", "), kMostCharacters);
@@ -350,7 +411,7 @@ CsvFile read_csv_file(std::string bytes, const CsvFormat& format) {
     csv.cell_ends.reserve(static_cast<std::size_t>(delimiters + line_ends + 1));
     csv.row_ends.reserve(static_cast<std::size_t>(line_ends + 1));
 
-    constexpr std::size_t kKnownLines = 100;
+    constexpr std::size_t kKnownLines = 1000;
     std::vector<std::size_t> first_lines;
     RecordReader records(csv.text, start, csv.delimiter);
     while (true) {
@@ -367,7 +428,7 @@ CsvFile read_csv_file(std::string bytes, const CsvFormat& format) {
         csv.row_ends.push_back(static_cast<std::uint32_t>(csv.cell_ends.size()));
     }
     if (csv.row_ends.empty()) throw Error("the file has no line");
-    keep_table(csv, first_lines, format.keeps_totals);
+    keep_table(csv, first_lines, format);
     return csv;
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,8 +16,11 @@ struct CsvFormat {
     std::string delimiter = {};  // one ASCII character, perhaps with blanks behind it, or "tab", or "\t" written out
     std::string encoding = {};   // as for decode_text
     std::string earlier_encoding = {};
-    // Whether totals below the table stay rows, for a caller who tells nobody of the lines that are left out.
-    bool keeps_totals = false;
+    // The number of the line that names the columns, as an editor counts lines; 0 for a file without names.
+    std::optional<std::size_t> header_line = {};
+    // Names that the header is known to hold. The line that holds them all is the header, wherever it stands, and none
+    // is where they are column_1 and so on.
+    std::vector<std::string> names = {};
 };
 
 // A CSV file as it was read. Its cells stand in one text, with four bytes for each: a file of 25 MB may hold millions.
@@ -27,13 +31,20 @@ struct CsvFile {
     std::vector<DecodedText::Reading> readings;  // as in DecodedText
     char delimiter;
 
-    // A line that belongs to no row: what a bank writes above its table, or the totals below it.
-    struct OuterLine {
-        std::size_t number;
+    struct Line {
+        std::size_t number;  // as in header_line
         std::string text;
     };
-    bool has_header = true;
-    std::vector<OuterLine> above, below;
+    // Those that belong to no row: what a bank writes above its table, and the totals below it.
+    std::vector<Line> above, below;
+
+    std::size_t header_line;  // as in CsvFormat
+    // Where the file can be read with either of two headers: each with the first row that it leaves. The first one is
+    // taken here, but only a person can tell.
+    struct HeaderReading {
+        Line header, first_row;
+    };
+    std::vector<HeaderReading> header_readings;
 
     // Rows in file order, without the header and without rows that hold only white space. A row may have fewer or more
     // cells than the header; its cells are not trimmed.
@@ -50,6 +61,10 @@ struct CsvFile {
     bool unclear(std::size_t index) const;
     // Why the cells of the row cannot be trusted; empty when they can.
     std::string fault(std::size_t index) const;
+    // The row as it stands in the file, but for its quotes.
+    Line line(std::size_t index) const;
+    // Moves the rows from this one on to the lines below the table.
+    void end_before(std::size_t index);
 
     std::string text;                      // the cells one after another, and nothing between them
     std::vector<std::uint32_t> cell_ends;  // positions in `text`

@@ -26,7 +26,7 @@ std::string shown(const CsvFile& csv, std::string_view cell) {
     return abridged(cell, std::clamp(kAllCells / cells, kShortest, kLongest));
 }
 
-Json outer_lines(const std::vector<CsvFile::OuterLine>& lines) {
+Json outer_lines(const std::vector<CsvFile::Line>& lines) {
     Json shown_lines = Json::array();
     for (const auto& [number, text] : lines) {
         if (shown_lines.size() == kOuterLines) {
@@ -101,14 +101,27 @@ Json csv_profile(std::string_view file, std::string_view name, const CsvFile& cs
 Json reading_remarks(const CsvFile& csv) {
     Json remarks = Json::object();
     for (const auto& [encoding, line] : csv.readings) remarks["encoding_unsure"][encoding] = line;
-    if (!csv.has_header) {
-        remarks["header_line"] = nullptr;
-    } else if (csv.first_line > 2) {
-        remarks["header_line"] = csv.first_line - 1;
+    if (csv.header_line != 1) remarks["header_line"] = csv.header_line;
+    for (const auto& [header, first_row] : csv.header_readings) {
+        remarks["header_unsure"].push_back({{"header_line", header.number},
+                                            {"names", abridged(header.text, kOuterCharacters)},
+                                            {"first_row", abridged(first_row.text, kOuterCharacters)}});
     }
     if (!csv.above.empty()) remarks["lines_above"] = outer_lines(csv.above);
     if (!csv.below.empty()) remarks["lines_below"] = outer_lines(csv.below);
     return remarks;
+}
+
+std::string header_question(const CsvFile& csv) {
+    std::vector<std::string> readings;
+    for (const auto& [header, first_row] : csv.header_readings) {
+        readings.push_back(
+            fmt::format("header_line={} {}, and the first row is '{}'", header.number,
+                        header.number ? fmt::format("if its names are '{}'", abridged(header.text, kOuterCharacters))
+                                      : "if it has no names",
+                        abridged(first_row.text, kOuterCharacters)));
+    }
+    return fmt::format("the file can be read in two ways. Give {}", join(readings, "; or "));
 }
 
 Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format) {

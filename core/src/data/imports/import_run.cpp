@@ -71,6 +71,7 @@ struct Import {
         // Another file of the recipe may be loaded in between, and show the other order.
         if (date_order == DateOrder::month_first) content["date_order"] = text_of(date_order);
         if (!settings.encoding.empty()) content["encoding"] = settings.encoding;
+        if (csv.header_line != 1) content["header_line"] = csv.header_line;
         return hex(sha256(json_text(content)));
     }
 };
@@ -116,6 +117,20 @@ void check_column_settings(const Import& import) {
     if (!faults.empty()) throw Error(join(faults, ". "));
 }
 
+// The names that `columns` gives, or else those of the recipe's earlier files, tell where the header stands.
+CsvFile read_table(std::string bytes, const ImportSettings& settings) {
+    CsvFormat format{.delimiter = settings.delimiter,
+                     .encoding = settings.encoding,
+                     .earlier_encoding = settings.earlier.encoding,
+                     .header_line = settings.header_line,
+                     .names = settings.earlier.names};
+    if (!settings.columns.empty()) format.names.clear();
+    for (const auto& [name, column] : settings.columns.items()) format.names.push_back(name);
+    auto csv = read_csv_file(std::move(bytes), format);
+    if (!csv.header_readings.empty()) throw Error(header_question(csv));
+    return csv;
+}
+
 Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& request) {
     Import import{request};
     Json saved = Json::object();
@@ -127,16 +142,25 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
         earlier = std::move(recipe.earlier);
     }
     import.settings = import_settings(merge_import_settings(request.settings, std::move(saved)));
+    // Whoever gives the line with this import knows better than the earlier files.
+    if (!member(request.settings, "header_line").is_null()) earlier.names.clear();
+    if (!import.settings.header_line) import.settings.header_line = earlier.header_line;
     import.settings.earlier = std::move(earlier);
 
     import.file = load_stored_file(db, sight, request.file);
-    import.csv = read_csv_file(std::move(import.file.bytes), {.delimiter = import.settings.delimiter,
-                                                              .encoding = import.settings.encoding,
-                                                              .earlier_encoding = import.settings.earlier.encoding});
+    import.csv = read_table(std::move(import.file.bytes), import.settings);
     import.fields = visible_columns(db, sight, import.settings.table);
     import.matches = match_columns(import.csv.header, import.settings, import.fields);
     check_column_settings(import);
     return import;
+}
+
+// Banks write totals below their tables. More lines of that kind than a few are rows that were read wrongly.
+void leave_out_remarks(CsvFile& csv, const LineReader& reader) {
+    constexpr std::size_t kMostRemarks = 100;
+    auto end = csv.row_count();
+    while (end > 0 && csv.row_count() - end <= kMostRemarks && reader.is_remark(end - 1)) --end;
+    if (end > 0 && csv.row_count() - end <= kMostRemarks) csv.end_before(end);
 }
 
 [[noreturn]] void refuse_so_many_periods(const ImportSettings& settings) {
@@ -352,6 +376,7 @@ Json import_run(const Caller& caller, const ImportRequest& request) {
     auto import = prepare(*db, sight, request);
     LineReader reader(*db, import.csv, import.settings, import.matches, import.fields, import.file.name);
     import.date_order = reader.date_order();
+    leave_out_remarks(import.csv, reader);
     import.lines = check_lines(caller, import, reader);
     if (!request.dry_run) check_dry_run(*db, sight, import);
     require_right(caller.person, "read");

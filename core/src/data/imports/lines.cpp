@@ -194,7 +194,9 @@ EarlierFiles LineReader::shown() const {
     const char decimal = signs_.numbers().decimal_mark();
     return {.date_order = signs_.dates().have_order() ? std::optional(date_order_.order) : std::nullopt,
             .decimal = decimal ? std::string(1, decimal) : "",
-            .encoding = csv_.readings.empty() && !csv_.encoding.starts_with("utf-") ? csv_.encoding : ""};
+            .encoding = csv_.readings.empty() && !csv_.encoding.starts_with("utf-") ? csv_.encoding : "",
+            .names = csv_.header,
+            .header_line = settings_.header_line};
 }
 
 std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>& values) {
@@ -225,6 +227,27 @@ std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>
         }
     }
     return faults;
+}
+
+bool LineReader::is_remark(std::size_t line) const {
+    std::size_t filled = 0, words = 0;
+    for (const auto cell : csv_.row(line)) {
+        if (is_blank(cell)) continue;
+        ++filled;
+        words += !read_lone_number(without_unit(trim(cell)).number);
+    }
+    if (words > 1 || !csv_.fault(line).empty()) return false;
+
+    bool lacks_key = false, is_refused = false;
+    for (std::size_t place = 0; place < columns_.size(); ++place) {
+        db::Value value;
+        const bool refused = read_cells(line, targets_[place], value).has_value();
+        is_refused |= refused;
+        const bool is_key = std::ranges::find(keys_, place) != keys_.end() && place != source_;
+        lacks_key |= is_key && !refused && value == db::Value();
+    }
+    const bool is_alone = filled == 1 && csv_.header.size() > 1 && !is_blank(csv_.cell(line, 0));
+    return lacks_key + is_refused + is_alone >= 2;
 }
 
 std::optional<CellRefusal> LineReader::read_cells(std::size_t line, const Target& target, db::Value& value) const {

@@ -45,6 +45,11 @@ class LineReader {
     // Sets the values of one line, one for each column. Gives everything for which the line cannot be imported.
     std::vector<LineFault> read(std::size_t line, std::vector<db::Value>& values);
 
+    // Whether a line holds no record but a remark or a total, which has one word and numbers beside it. Two of three
+    // tell: it lacks a key, its word stands where the table needs a number or a date, and its first cell is the only
+    // one.
+    bool is_remark(std::size_t line) const;
+
     // The order of day and month in each column that has such dates: {column: "month first"}.
     Json date_orders() const;
     // That of all columns which do not show their own.

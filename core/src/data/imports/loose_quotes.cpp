@@ -28,13 +28,13 @@ std::string cell_text(std::string_view text) {
 
 }  // namespace
 
-LooseCells read_loose_cells(std::string_view line, char delimiter, std::size_t most_cells) {
+std::vector<std::string> read_loose_cells(std::string_view line, char delimiter, std::size_t most_cells) {
     // The places where a cell may start, each behind a delimiter, and the end of the line.
     std::vector<std::size_t> starts = {0};
     for (std::size_t at = 0; (at = line.find(delimiter, at)) != line.npos;) starts.push_back(++at);
     const auto pieces = starts.size();
     starts.push_back(line.size() + 1);
-    if (pieces > kMostPieces) return {.cells = {}, .unclear = true};
+    if (pieces > kMostPieces) return {};
     const auto text_between = [&](std::size_t from, std::size_t to) {
         return line.substr(starts[from], starts[to] - 1 - starts[from]);
     };
@@ -58,14 +58,11 @@ LooseCells read_loose_cells(std::string_view line, char delimiter, std::size_t m
     }
     auto cells = std::min(most_cells, pieces);
     while (cells > 0 && ways[0][cells].count == 0) --cells;
-    if (ways[0][cells].count != 1) {
-        const bool readable = std::ranges::any_of(ways[0], [](const Ways& way) { return way.count > 0; });
-        return {.cells = {}, .unclear = readable};
-    }
-    LooseCells read;
+    if (ways[0][cells].count != 1) return {};
+    std::vector<std::string> read;
     for (std::size_t from = 0; from < pieces; --cells) {
         const auto to = ways[from][cells].next;
-        read.cells.push_back(cell_text(text_between(from, to)));
+        read.push_back(cell_text(text_between(from, to)));
         from = to;
     }
     return read;

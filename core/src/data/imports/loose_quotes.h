@@ -8,12 +8,8 @@
 namespace tavro {
 
 // The cells of a line, or of its rest, whose quotes are not doubled, as in "PAY "NOW" Ltd",5. A cell ends at a quote
-// before a delimiter, so such a line may be read in several ways.
-struct LooseCells {
-    std::vector<std::string> cells;  // empty when no reading is the right one
-    bool unclear = false;            // whether the line can be read, but not in one way with so many cells
-};
-// Of the readings with at most so many cells, those with most of them count.
-LooseCells read_loose_cells(std::string_view line, char delimiter, std::size_t most_cells);
+// before a delimiter, so such a line may be read in several ways. Of the readings with at most so many cells, those
+// with most of them count; without cells where these are several, or none.
+std::vector<std::string> read_loose_cells(std::string_view line, char delimiter, std::size_t most_cells);
 
 }  // namespace tavro

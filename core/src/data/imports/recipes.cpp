@@ -41,9 +41,11 @@ RecipeSight sight_of_recipe(db::Connection& db, const Sight& sight, const Json& 
 std::string recipe_owner(std::string_view recipe) { return fmt::format("import:{}", recipe); }
 
 ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::string_view name) {
-    for (auto& row : db.query("SELECT version, spec, coalesce(read_date_order,''), coalesce(read_decimal,''), "
-                              "coalesce(read_encoding,'') FROM _tavro_import_recipes WHERE name=?",
-                              name)) {
+    for (
+        auto& row : db.query(
+            "SELECT version, spec, coalesce(read_date_order,''), coalesce(read_decimal,''), "
+            "coalesce(read_encoding,''), coalesce(read_names,''), read_header_line FROM _tavro_import_recipes WHERE name=?",
+            name)) {
         auto settings = parse_json(row.view(1)).value_or(nullptr);
         if (!settings.is_object()) throw Error("recipe unreadable");
         const auto seen = sight_of_recipe(db, sight, settings);
@@ -53,10 +55,13 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
                 "the recipe '{}' fills columns of '{}' that are kept from you: somebody who sees them uses it", name,
                 member(settings, "table").text()));
         }
-        return {
-            .version = row.integer(0),
-            .settings = std::move(settings),
-            .earlier = {.date_order = date_order_named(row.view(2)), .decimal = row.text(3), .encoding = row.text(4)}};
+        return {.version = row.integer(0),
+                .settings = std::move(settings),
+                .earlier = {.date_order = date_order_named(row.view(2)),
+                            .decimal = row.text(3),
+                            .encoding = row.text(4),
+                            .names = parse_json(row.view(5)).value_or(Json::array()).get<std::vector<std::string>>(),
+                            .header_line = row.maybe_integer(6)}};
     }
     throw Error(fmt::format("recipe '{}' unknown: `import_list` lists them, `import_recipe_save` creates one", name));
 }
@@ -64,9 +69,10 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
 void remember_earlier_files(db::Connection& db, std::string_view recipe, const EarlierFiles& shown) {
     db.run(
         "UPDATE _tavro_import_recipes SET read_date_order=coalesce(nullif(?,''),read_date_order), "
-        "read_decimal=coalesce(nullif(?,''),read_decimal), read_encoding=coalesce(nullif(?,''),read_encoding) "
-        "WHERE name=?",
-        shown.date_order ? text_of(*shown.date_order) : "", shown.decimal, shown.encoding, recipe);
+        "read_decimal=coalesce(nullif(?,''),read_decimal), read_encoding=coalesce(nullif(?,''),read_encoding), "
+        "read_names=?, read_header_line=? WHERE name=?",
+        shown.date_order ? text_of(*shown.date_order) : "", shown.decimal, shown.encoding, Json(shown.names),
+        shown.header_line, recipe);
 }
 
 void seal_recipe_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table) {
@@ -128,7 +134,9 @@ Json import_recipe_save(const Caller& caller, std::string_view name, const Json&
         db.run(
             "INSERT INTO _tavro_import_recipes(name,spec,version,updated_at,updated_by) "
             "VALUES(?,?,?,datetime('now'),?) ON CONFLICT(name) DO UPDATE SET spec=excluded.spec, "
-            "version=excluded.version, updated_at=excluded.updated_at, updated_by=excluded.updated_by",
+            "version=excluded.version, updated_at=excluded.updated_at, updated_by=excluded.updated_by, "
+            // A line that is told anew counts more than the names of earlier files.
+            "read_names=iif(excluded.spec->>'header_line' IS NULL, read_names, NULL)",
             name, settings, next, caller.person.email);
         return next;
     });

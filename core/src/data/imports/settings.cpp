@@ -14,9 +14,15 @@ constexpr std::array<std::string_view, 3> kModes = {"append", "upsert", "replace
 
 }  // namespace
 
+std::optional<std::size_t> header_line_of(const JsonView& arguments) {
+    const auto line = arguments.maybe_integer("header_line");
+    if (line && *line < 0) throw Error("header_line: the number of a line, or 0 for a file without names");
+    return line;
+}
+
 Json merge_import_settings(const Json& arguments, Json settings) {
     for (const char* name : {"table", "key_columns", "mode", "columns", "decimal", "date_order", "delimiter",
-                             "source_column", "period_column", "encoding"}) {
+                             "source_column", "period_column", "encoding", "header_line"}) {
         const auto& value = member(arguments, name);
         if (!value.is_null()) settings[name] = value;
     }
@@ -34,7 +40,8 @@ ImportSettings import_settings(const Json& merged) {
                         .date_order = date_order_named(settings.text("date_order")),
                         .source_column = settings.maybe_text("source_column"),
                         .period_column = settings.maybe_text("period_column"),
-                        .encoding = settings.text("encoding")};
+                        .encoding = settings.text("encoding"),
+                        .header_line = header_line_of(settings)};
     if (read.table.empty()) throw Error("`table` (or a `recipe`) is required");
     if (std::ranges::find(kModes, read.mode) == kModes.end()) throw Error("mode: append | upsert | replace_period");
     if (read.decimal.empty()) read.decimal = "auto";

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "base/json_view.h"
 #include "imports/dates.h"
 
 namespace tavro {
@@ -13,8 +14,10 @@ namespace tavro {
 // How the earlier files of a recipe were read, which holds for the later ones.
 struct EarlierFiles {
     std::optional<DateOrder> date_order = {};
-    std::string decimal = {};   // the decimal mark; empty while none has shown it
-    std::string encoding = {};  // of those that are not Unicode; empty while it was in doubt
+    std::string decimal = {};                     // the decimal mark; empty while none has shown it
+    std::string encoding = {};                    // of those that are not Unicode; empty while it was in doubt
+    std::vector<std::string> names = {};          // of the columns
+    std::optional<std::size_t> header_line = {};  // where somebody had to tell
 };
 
 // How a file is loaded. Agents give the settings with every import or save them as a recipe.
@@ -29,10 +32,14 @@ struct ImportSettings {
     std::optional<std::string> source_column;  // gets the name of the file
     std::optional<std::string> period_column;  // its values in the file are replaced in the table
     std::string encoding;                      // of a file that is not Unicode
+    std::optional<std::size_t> header_line;    // as in CsvFormat
     EarlierFiles earlier = {};
 
     bool replaces_period() const { return mode == "replace_period"; }
 };
+
+// The argument header_line; refuses a negative number.
+std::optional<std::size_t> header_line_of(const JsonView& arguments);
 
 // The settings among the arguments of a call, laid over those of a recipe. Null leaves the recipe's.
 Json merge_import_settings(const Json& arguments, Json recipe = Json::object());

@@ -2,46 +2,33 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <map>
 #include <vector>
 
 #include "base/numbers.h"
 #include "base/text.h"
-#include "imports/dates.h"
+#include "imports/cell_kinds.h"
 
 namespace tavro {
 
 namespace {
 
-constexpr std::size_t kJudgedRecords = 100;
-constexpr std::size_t kJudgedCells = 100;
+constexpr std::size_t kJudged = 100;  // records, and cells of each
 
-enum class Kind { blank, text, number, date };
-
-Kind kind_of(std::string_view cell) {
-    static constexpr std::array<std::string_view, 5> kNoValue = {"", "null", "none", "nan", "n/a"};
-    cell = trim(cell);
-    if (std::ranges::any_of(kNoValue, [&](auto word) { return ascii_iequals(cell, word); })) return Kind::blank;
-    if (cell.find_first_of("0123456789") == cell.npos) return Kind::text;
-    if (DateSigns().learn(cell)) return Kind::date;
-    return NumberSigns().learn(without_unit(cell).number) ? Kind::number : Kind::text;
-}
+using enum CellKind;
 
 struct Record {
-    std::vector<Kind> kinds = {};  // of the first cells
-    std::size_t width = 0;         // how many cells it has
-    std::size_t extent = 0;        // the same without the empty ones at its end
+    std::vector<CellKind> kinds = {};  // of the first cells
     std::size_t filled = 0;
-
-    Kind kind(std::size_t column) const { return column < kinds.size() ? kinds[column] : Kind::blank; }
-    bool has(Kind kind) const { return std::ranges::find(kinds, kind) != kinds.end(); }
+    std::size_t extent = 0;  // how many cells it has without the empty ones at its end
 };
 
 Record judged(const CsvFile& records, std::size_t index) {
-    Record record{.width = records.width(index)};
-    for (std::size_t column = 0; column < record.width; ++column) {
+    Record record;
+    for (std::size_t column = 0; column < records.width(index); ++column) {
         const auto cell = records.cell(index, column);
-        if (column < kJudgedCells) record.kinds.push_back(kind_of(cell));
+        if (column < kJudged) record.kinds.push_back(cell_kind(cell));
         if (is_blank(cell)) continue;
         ++record.filled;
         record.extent = column + 1;
@@ -49,155 +36,171 @@ Record judged(const CsvFile& records, std::size_t index) {
     return record;
 }
 
-bool is_year(std::string_view cell) {
-    const auto number = parse_integer(trim(cell));
-    return number && *number >= 1900 && *number < 2100;
-}
+// How many cells of a column are of each kind.
+struct Column {
+    std::array<std::size_t, 4> cells = {};
 
-// Whether the numbers of a record can name the columns below them: years above other numbers, or whole numbers with the
-// same step from each to the next, such as hours, sizes or days.
-bool numbers_name_columns(const CsvFile& records, std::size_t index, const Record& record) {
-    std::vector<std::int64_t> numbers;
-    bool years = true;
-    for (std::size_t column = 0; column < record.kinds.size(); ++column) {
-        if (record.kinds[column] != Kind::number) continue;
-        const auto name = records.cell(index, column);
-        const auto below = index + 1 < records.row_count() ? records.cell(index + 1, column) : std::string_view();
-        const auto number = parse_integer(trim(name));
-        if (!number || kind_of(below) == Kind::text) return false;
-        years &= is_year(name) && kind_of(below) == Kind::number && !is_year(below);
-        numbers.push_back(*number);
+    void add(CellKind kind) { ++cells[static_cast<std::size_t>(kind)]; }
+    std::size_t count(CellKind kind) const { return cells[static_cast<std::size_t>(kind)]; }
+    // A column whose cells are mostly texts takes everything.
+    bool takes(CellKind kind) const {
+        return kind == blank || count(text) >= count(number) + count(date) || (kind != text && count(kind) > 0);
     }
-    if (years || numbers.size() < 2) return years;
-    const auto step = numbers[1] - numbers[0];
-    for (std::size_t i = 1; i < numbers.size(); ++i)
-        if (numbers[i] - numbers[i - 1] != step) return false;
-    return step == 1 || step == -1 || (step != 0 && numbers.size() > 2);
+};
+
+bool is_year(double number) { return number >= 1900 && number < 2100 && std::trunc(number) == number; }
+
+// Sizes, hours and years stand in their order above the columns that they name. A fraction does so in a row of them.
+bool can_name_columns(const std::vector<double>& numbers) {
+    const bool whole = std::ranges::all_of(numbers, [](double number) { return std::trunc(number) == number; });
+    const bool ascend = std::ranges::adjacent_find(numbers, std::greater_equal()) == numbers.end();
+    const bool descend = std::ranges::adjacent_find(numbers, std::less_equal()) == numbers.end();
+    const bool negative = std::ranges::any_of(numbers, [](double number) { return number < 0; });
+    return !negative && (whole ? ascend || descend : ascend && numbers.size() > 1);
 }
 
-// Goes through the first records for the one that names the columns.
-class HeaderSearch {
+// Whether numbers differ from all below them as names do from values: they are years and most of the others are none,
+// or the gap between both is greater than the differences on either side.
+bool are_apart(const std::vector<double>& names, const std::vector<double>& values) {
+    if (std::ranges::all_of(names, is_year))
+        return static_cast<std::size_t>(std::ranges::count_if(values, is_year)) * 2 < values.size();
+    const auto [first, last] = std::ranges::minmax(names);
+    const auto [least, greatest] = std::ranges::minmax(values);
+    return names.size() > 1 && std::max(first - greatest, least - last) > std::max(last - first, greatest - least);
+}
+
+// The first records of a file, among which the header stands.
+class Beginning {
   public:
-    explicit HeaderSearch(const CsvFile& records) : file_(records) {
-        for (std::size_t i = 0; i < std::min(kJudgedRecords, records.row_count()); ++i)
-            records_.push_back(judged(records, i));
-    }
-
-    const std::vector<Record>& records() const { return records_; }
-
-    std::optional<std::size_t> header() const {
-        std::optional<std::size_t> best;
-        if (can_name(0)) best = 0;
-        for (std::size_t i = 1; i + 1 < records_.size(); ++i)
-            if (can_name(i) && names_values(i) && is_wider(i, best) && !follows_rows(i, best)) best = i;
-        // A title above a table of texts.
-        if (best && is_title(*best)) {
-            while (++*best < records_.size() && is_title(*best)) continue;
-            if (*best == records_.size() || !can_name(*best)) return std::nullopt;
+    explicit Beginning(const CsvFile& file) : file_(file) {
+        std::map<std::size_t, std::size_t> cells;  // by the extent of their records
+        for (std::size_t i = 0; i < std::min(kJudged, file.row_count()); ++i) {
+            records_.push_back(judged(file, i));
+            const auto extent = records_.back().extent;
+            if ((cells[extent] += extent) > cells[extent_] || (cells[extent] == cells[extent_] && extent > extent_))
+                extent_ = extent;
         }
-        return best && !is_too_narrow(*best) ? best : std::nullopt;
     }
 
-    // How many cells most records have from this one on; of equally frequent numbers the greater one.
-    std::size_t usual(std::size_t Record::*size, std::size_t from) const {
-        std::map<std::size_t, std::size_t> counts;
-        for (auto i = from; i < records_.size(); ++i) ++counts[records_[i].*size];
-        std::pair<std::size_t, std::size_t> most;
-        for (const auto& count : counts)
-            if (count.second >= most.second) most = count;
-        return most.first;
+    TableStart find() const {
+        for (std::size_t i = 0; i < records_.size(); ++i) {
+            const auto [can_name, can_be_row] = is_as_wide(i) ? meaning_of(i) : Meaning();
+            if (!can_name && !can_be_row) continue;
+            if (!can_be_row) {
+                auto table = below(i);
+                // The names may be a title with commas, where most of the next line looks like names.
+                if (is_as_wide(table.first) && words_above_values(table.first) > 0.5) table.other = table.first;
+                return table;
+            }
+            if (const auto narrower = header_before(i)) {
+                const auto has_more = [&](const auto& record) { return record.extent > file_.width(*narrower); };
+                const bool most_have = std::ranges::count_if(records_, has_more) * 2 > std::ssize(records_);
+                return below(most_have ? Header() : narrower);
+            }
+            auto table = below({});
+            if (can_name) table.other = table.first;
+            return table;
+        }
+        return below({});
     }
 
-    // One cell alone where the records below have more of them.
-    bool is_title(std::size_t index) const {
-        return records_[index].filled == 1 && records_[index].extent < usual(&Record::extent, index + 1);
+    // The table with this header.
+    TableStart below(const Header& header) const {
+        const auto columns = columns_below(header.value_or(0));
+        if (!header) {
+            std::size_t first = 0;
+            while (first + 1 < records_.size() && !is_as_wide(first) && !fits(first, columns)) ++first;
+            return {.header = {}, .first = first, .columns = std::max(extent_, file_.width(first))};
+        }
+        TableStart table{.header = header, .first = *header + 1, .columns = file_.width(*header)};
+        // "°C" and "hh:mm" may stand below the names, above numbers and times.
+        while (words_above_values(table.first) == 1) ++table.first;
+        // Another export may stand above, which has one column less.
+        for (std::size_t i = 0; i < std::min(*header, records_.size()) && !table.other; ++i)
+            if (records_[i].extent * 2 > extent_ && fits(i, columns)) table.other = header_before(*header);
+        return table;
     }
 
   private:
-    bool can_name(std::size_t index) const {
-        const auto& record = records_[index];
-        return record.has(Kind::text) && !record.has(Kind::date) &&
-               (!record.has(Kind::number) || numbers_name_columns(file_, index, record));
+    // What a record can be to those below it.
+    struct Meaning {
+        bool names = false, row = false;
+    };
+
+    bool is_as_wide(std::size_t index) const { return index < records_.size() && records_[index].extent >= extent_; }
+
+    std::vector<Column> columns_below(std::size_t index) const {
+        std::vector<Column> columns(kJudged);
+        for (auto i = index + 1; i < records_.size(); ++i)
+            for (std::size_t column = 0; column < records_[i].kinds.size(); ++column)
+                columns[column].add(records_[i].kinds[column]);
+        return columns;
     }
 
-    bool names_values(std::size_t index) const {
-        const auto &names = records_[index], &next = records_[index + 1];
-        for (std::size_t column = 0; column < names.kinds.size(); ++column)
-            if (names.kinds[column] == Kind::text && next.kind(column) > Kind::text) return true;
-        return false;
+    // Whether the record can be a row of these columns. A word alone is a title, unless there is one column.
+    bool fits(std::size_t index, const std::vector<Column>& columns) const {
+        const auto& [kinds, filled, extent] = records_[index];
+        for (std::size_t column = 0; column < kinds.size(); ++column)
+            if (!columns[column].takes(kinds[column])) return false;
+        return filled > 1 || extent >= extent_ || std::ranges::max(kinds) > text;
     }
 
-    bool is_wider(std::size_t index, std::optional<std::size_t> best) const {
-        return !best || records_[index].extent > records_[*best].extent;
+    // The share of a record's cells above numbers and dates, where it holds nothing but words.
+    double words_above_values(std::size_t index) const {
+        if (index >= records_.size() || std::ranges::max(records_[index].kinds) != text) return 0;
+        const auto columns = columns_below(index);
+        double words = 0, above_values = 0;
+        for (std::size_t column = 0; column < records_[index].kinds.size(); ++column) {
+            words += records_[index].kinds[column] == text;
+            above_values += !columns[column].takes(records_[index].kinds[column]);
+        }
+        return above_values / words;
     }
 
-    // Whether records above are rows: of the best header so far or, without one, of the table that would begin here.
-    // Banks write balances with their dates above the header, in lines that fit neither.
-    bool follows_rows(std::size_t index, std::optional<std::size_t> best) const {
-        return std::any_of(records_.begin(), records_.begin() + static_cast<std::ptrdiff_t>(index), [&](auto& above) {
-            const bool fits = best ? above.extent <= records_[*best].extent : above.extent * 2 > records_[index].extent;
-            return above.has(Kind::date) && above.has(Kind::number) && fits;
-        });
+    Header header_before(std::size_t end) const {
+        for (std::size_t i = 0; i < std::min(end, records_.size()); ++i) {
+            const auto [can_name, can_be_row] = records_[i].filled > 1 ? meaning_of(i) : Meaning();
+            if (can_name && !can_be_row) return i;
+        }
+        return {};
     }
 
-    bool is_too_narrow(std::size_t index) const {
-        const auto below = records_.begin() + static_cast<std::ptrdiff_t>(index) + 1;
-        const auto wider = std::count_if(below, records_.end(),
-                                         [&](const Record& record) { return record.extent > records_[index].width; });
-        return wider * 2 > records_.end() - below;
+    // Names may be numbers and dates too, where those below are of another kind or range.
+    Meaning meaning_of(std::size_t index) const {
+        const auto& kinds = records_[index].kinds;
+        const bool has_values = std::ranges::max(kinds) > text;
+        if (index > 0 && index + 1 == records_.size()) return {.names = !has_values, .row = has_values};
+        const auto columns = columns_below(index);
+        // Above the names of the rows a header may be empty, where no row is.
+        bool can_be_row = kinds[0] != blank || columns[0].count(blank) > 0, can_name = true;
+        std::vector<double> numbers, alike, values;
+        for (std::size_t column = 0; column < kinds.size(); ++column) {
+            const auto kind = kinds[column];
+            can_be_row &= columns[column].takes(kind);
+            if (kind == date) can_name &= columns[column].count(date) == 0;
+            if (kind != number) continue;
+            numbers.push_back(parse_number(trim(file_.cell(index, column))).value_or(-1));
+            if (columns[column].count(number) == 0) continue;
+            alike.push_back(numbers.back());
+            for (auto i = index + 1; i < records_.size(); ++i)
+                if (const auto value = read_lone_number(without_unit(trim(file_.cell(i, column))).number))
+                    values.push_back(*value);
+        }
+        if (!can_name || !can_name_columns(numbers)) return {.names = false, .row = can_be_row};
+        const bool is_sure = values.empty() || are_apart(alike, values) || (index == 0 && !can_be_row);
+        return {.names = true, .row = !is_sure};
     }
 
     const CsvFile& file_;
     std::vector<Record> records_ = {};
+    std::size_t extent_ = 0;  // how many cells most records fill
 };
-
-// Totals and remarks below dated rows begin with a word, have no date, fewer cells than any row, and no words where the
-// rows have theirs.
-std::size_t end_of_rows(const CsvFile& file, const std::vector<Record>& records, std::size_t first) {
-    std::size_t most_filled = 0, least_filled = kJudgedCells;
-    for (auto i = first; i < records.size(); ++i) most_filled = std::max(most_filled, records[i].filled);
-    int dated = 0;                             // how many more rows have a date than have none
-    std::array<int, kJudgedCells> words = {};  // by column: how many more cells hold words than dates or numbers
-    for (auto i = first; i < records.size(); ++i) {
-        const auto& record = records[i];
-        if (record.filled * 2 <= most_filled + 1) continue;
-        least_filled = std::min(least_filled, record.filled);
-        dated += record.has(Kind::date) ? 1 : -1;
-        for (std::size_t column = 0; column < record.kinds.size(); ++column)
-            words[column] += record.kinds[column] == Kind::text ? 1 : record.kinds[column] > Kind::text ? -1 : 0;
-    }
-    auto last = file.row_count();
-    if (dated <= 0) return last;
-
-    const auto is_row = [&](const Record& record) {
-        const auto label = std::ranges::find_if(record.kinds, [](Kind kind) { return kind != Kind::blank; });
-        if (record.filled >= least_filled || record.has(Kind::date)) return true;
-        if (label == record.kinds.end() || *label != Kind::text) return true;
-        for (std::size_t column = 0; column < record.kinds.size(); ++column)
-            if (record.kinds[column] == Kind::text && words[column] > 0) return true;
-        return false;
-    };
-    const auto least = std::max(first, last - std::min(last, kJudgedRecords));
-    while (last > least && !is_row(judged(file, last - 1))) --last;
-    return last;
-}
 
 }  // namespace
 
-TableBounds find_table(const CsvFile& records) {
-    const HeaderSearch search(records);
-    TableBounds table{.header = search.header(), .first = 0, .last = 0, .columns = 0};
-    if (table.header) {
-        table.first = *table.header + 1;
-        table.columns = search.records()[*table.header].width;
-    } else {
-        const auto has_values = [](const Record& record) { return record.has(Kind::date) || record.has(Kind::number); };
-        const auto first = std::ranges::find_if(search.records(), has_values);
-        if (first != search.records().end()) table.first = static_cast<std::size_t>(first - search.records().begin());
-        table.columns = search.usual(&Record::width, table.first);
-    }
-    table.last = end_of_rows(records, search.records(), table.first);
-    return table;
+TableStart find_table(const CsvFile& records, const std::optional<Header>& told) {
+    const Beginning beginning(records);
+    return told ? beginning.below(*told) : beginning.find();
 }
 
 }  // namespace tavro

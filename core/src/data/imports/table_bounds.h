@@ -7,17 +7,21 @@
 
 namespace tavro {
 
-// Where the table of a file begins and ends among its records. Banks write the account and the period above it, and
-// totals below.
-struct TableBounds {
-    std::optional<std::size_t> header;  // the record that names the columns
-    std::size_t first, last;            // the rows: from the first one to before the last
-    std::size_t columns;
+// The record that names the columns; none in a file without names.
+using Header = std::optional<std::size_t>;
+
+// Where the table of a file begins among its records. Banks write the account and the period above it.
+struct TableStart {
+    Header header;
+    std::size_t first;    // the first row
+    std::size_t columns;  // how many it has
+    // The header of another reading that the records allow as well: only a person can tell which of the two is meant.
+    std::optional<Header> other = {};
 };
 
-// The first record is the header, unless it cannot be one: it has one cell alone above several columns, or it is
-// narrower than most records below, or it holds dates or amounts. Then the first record that can be one is, or none.
-// Only records that can be no rows are left out; what is in doubt stays a row, and is refused by its cells.
-TableBounds find_table(const CsvFile& records);
+// The header is the first record that is as wide as the table and names what stands below it. A record before the first
+// row is left out only where it cannot be a row, since its cells do not fit the columns in number or kind. `told` is
+// the header where its names are known.
+TableStart find_table(const CsvFile& records, const std::optional<Header>& told = {});
 
 }  // namespace tavro

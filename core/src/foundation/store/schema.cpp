@@ -537,6 +537,12 @@ void note_what_streams_read(db::Connection& db) { db.batch(kStreamReads); }
 
 void note_changing_lists(db::Connection& db) { add_column(db, {"_tavro_connector_runs", "list_changed", "INTEGER"}); }
 
+// Where the header of a recipe's files stands: the names of the columns, as a JSON array, and the line that was told.
+void add_headers_of_recipes(db::Connection& db) {
+    add_column(db, {"_tavro_import_recipes", "read_names", "TEXT"});
+    add_column(db, {"_tavro_import_recipes", "read_header_line", "INTEGER"});
+}
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -577,6 +583,7 @@ constexpr Step kSteps[] = {
     {23, tell_records_apart},
     {24, note_what_streams_read},
     {25, note_changing_lists},
+    {27, add_headers_of_recipes},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

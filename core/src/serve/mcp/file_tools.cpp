@@ -2,6 +2,7 @@
 #include "imports/files.h"
 #include "imports/import_run.h"
 #include "imports/recipes.h"
+#include "imports/settings.h"
 #include "mcp/tool_table.h"
 #include "state/server_state.h"
 
@@ -32,7 +33,9 @@ std::vector<Tool> file_tools() {
         {"file_profile", read_only | audit_policy, "Profile file", "read",
          [](ToolCall& call) {
              return file_profile(call.caller, call.args.text("file"),
-                                 {.delimiter = call.args.text("delimiter"), .encoding = call.args.text("encoding")});
+                                 {.delimiter = call.args.text("delimiter"),
+                                  .encoding = call.args.text("encoding"),
+                                  .header_line = header_line_of(call.args)});
          }},
         {"import_run", destructive, "Run import", "write", run_import},
         {"import_recipe_save", destructive, "Save import recipe", "write",

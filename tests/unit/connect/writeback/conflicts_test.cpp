@@ -259,6 +259,19 @@ TEST_F(WritebackConflict, IsNoneWithAValueThatOnlySeemedRefused) {
     EXPECT_EQ(row_a("size, _sync_state"), "3,pending_update");
 }
 
+TEST_F(WritebackConflict, AChangeThatSeemedRefusedIsOverOnceARunBringsIt) {
+    start();
+    provider.on("/items/a", Reply::json(json(kRecords)[0]));
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    EXPECT_EQ(row_a("_sync_state"), "failed");
+    load(R"([{"id":"a","name":"Ada B.","size":1,"open":true}])");
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Ada B.,2,failed");
+    load(R"([{"id":"a","name":"Ada B.","size":2,"open":true}])");
+    EXPECT_EQ(row_a("name, size, _sync_state, _sync_error"), "Ada B.,2,synced,null");
+    EXPECT_EQ(entries("status, error"), "done,null");
+}
+
 TEST_F(WritebackConflict, KeepingOnesOwnIsANewWriteForTheProvider) {
     start();
     upsert(R"([{"id":"a","size":2}])");

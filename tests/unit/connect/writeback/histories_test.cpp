@@ -17,6 +17,7 @@ namespace {
 constexpr int kRecords = 4, kSteps = 60;
 
 // Rounds sizes, never changes `open`, answers 200 to a name that it refuses, and repeats its answer to a key it knows.
+// It merges every new record into one that it has, and may leave that as it is.
 // It may answer a write with the ID alone, and what it reads from may lag behind what was written.
 class PeculiarService {
   public:
@@ -65,6 +66,8 @@ class PeculiarService {
     Reply answer(const KeptRequest& request) {
         const auto id = request.path.substr(request.path.rfind('/') + 1);
         if (request.method == "PATCH") return write(id, request);
+        if (request.method == "POST")
+            return write(merged_.try_emplace(request.header("idempotency-key"), any_record()).first->second, request);
         if (request.path.starts_with("/current/")) return Reply::json(shown_.at(id));
         Json page = Json::array();
         for (const auto& [key, record] : shown_) page.push_back(record);
@@ -77,7 +80,8 @@ class PeculiarService {
         EXPECT_FALSE(answered_.contains(key)) << "sent again: " << request.body;
         const int luck = roll(8);
         if (luck == 0) return Reply::status(503);
-        if (!acted.contains(key)) acted[key] = change(records_.at(id), request.json().at("changes"));
+        const Json sent = request.json();
+        if (!acted.contains(key)) acted[key] = change(records_.at(id), sent.value("changes", sent.at("row")));
         if (roll(3) > 0) catch_up();
         if (luck == 1) return Reply::drop();
         answered_.insert(key);
@@ -85,7 +89,8 @@ class PeculiarService {
     }
 
     Json change(Json& record, const Json& changes) {
-        if (text_or_empty(member(changes, "name")).starts_with("refused")) return record;
+        const auto name = text_or_empty(member(changes, "name"));
+        if (name.starts_with("refused") || name.starts_with("known")) return record;
         if (changes.contains("name")) record["name"] = changes["name"];
         if (changes.contains("size")) record["size"] = changes["size"].get<int>() / 10 * 10;
         record["at"] = next_time();
@@ -93,6 +98,7 @@ class PeculiarService {
     }
 
     std::set<std::string> answered_;
+    std::map<std::string, std::string> merged_;  // the record of each new one, by its key
     std::map<std::string, Json> records_, shown_;
     int clock_ = 0;
 };
@@ -119,6 +125,14 @@ struct RandomHistories : WritebackSpace, testing::WithParamInterface<int> {
         upsert(json_text(Json::array({row})));
     }
 
+    void add_known_record() {
+        const auto name = fmt::format("{} {}", service.roll(2) > 0 ? "mine" : "known", service.roll(9));
+        upsert(json_text(Json::array({{{"name", name}, {"size", service.roll(100)}}})));
+        if (service.roll(3) > 0) return;
+        send_all();
+        sql("UPDATE items SET size=5 WHERE _sync_state='pending_create'");
+    }
+
     void send_all() {
         execute("UPDATE _tavro_outbox SET next_at=datetime('now') WHERE status='queued'");
         tick();
@@ -134,12 +148,13 @@ struct RandomHistories : WritebackSpace, testing::WithParamInterface<int> {
     }
 
     void take_step() {
-        const int step = service.roll(12);
+        const int step = service.roll(13);
         if (step < 4) return write_here();
         if (step < 6) return service.let_a_colleague_act();
         if (step < 9) return send_all();
         if (step < 10) return service.catch_up();
         if (step < 11) return decide("status='failed'");
+        if (step < 12) return add_known_record();
         run();
     }
 
@@ -157,9 +172,7 @@ struct RandomHistories : WritebackSpace, testing::WithParamInterface<int> {
             }
             if (row.view(1) != "done" || !service.acted.contains(row.text(2))) continue;
             const auto& made = service.acted.at(row.text(2));
-            const auto deferred = JsonView(payload).texts("deferred");  // they follow in an entry of their own
             for (const auto& [column, change] : payload["changes"].items()) {
-                if (contains(deferred, column)) continue;
                 const bool taken = is_same_value(change["new"], made[column]);
                 const bool is_named = row.text(4).find(column) != std::string::npos;
                 EXPECT_TRUE(taken || is_named) << column << " is " << made[column] << " after " << what;
@@ -174,8 +187,11 @@ TEST_P(RandomHistories, EndWithEachEditTakenOrExplained) {
     prepare_stream();
     for (int i = 0; i < kSteps; ++i) take_step();
     service.catch_up();
-    for (int i = 0; i < 10; ++i) send_all();
-    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_outbox WHERE status IN ('queued','sending')"), "0");
+    const auto waiting = [&] {
+        return rows("SELECT count(*) FROM _tavro_outbox WHERE status IN ('queued','sending')");
+    };
+    for (int i = 0; i < 100 && waiting() != "0"; ++i) send_all();
+    EXPECT_EQ(waiting(), "0");
     check_entries();
 
     while (entries("status").find("failed") != std::string::npos) {

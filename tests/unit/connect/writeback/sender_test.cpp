@@ -324,7 +324,7 @@ TEST_F(WritebackSender, ACreatedRecordThatARunBroughtFirstIsNotDoubled) {
     upsert(R"([{"name":"Bobby"}])");
     provider.on("/new", record(R"({"id":"b","name":"Bobby"})"));
     tick();
-    EXPECT_EQ(rows("SELECT id, name FROM items"), "a,Ada b,Bo");
+    EXPECT_EQ(rows("SELECT id, name FROM items"), "a,Ada b,Bobby");
     EXPECT_EQ(entries("status, provider_id"), "done,b");
 }
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/error.h"
+#include "base/text.h"
 #include "imports/file_profile.h"
 #include "support/computing_time.h"
 
@@ -37,10 +38,6 @@ TEST(Csv, ReadsRecords) {
         {"a\n", R"([["a"]])"},
         {"", "the file has no line"},
         {"\r\n\n", "the file has no line"},
-        {"a\n1\n\"x\n2\n", "the file is not readable as CSV: the quote that opens a cell on line 3 is never closed"},
-        {"a\n\"b\nc\"\n\"x\n2\n\"y\"\n",
-         "the file is not readable as CSV: text follows the closing quote of a cell that opens on line 4 (a quote "
-         "inside a cell is doubled)"},
         {std::string("PK\3\4\x14\0\0\0\x08\0,", 11),
          "the file is not readable as CSV: it holds zero bytes, so it is not text; export it as CSV in UTF-8"},
         {"[\n  {\"id\": 1, \"tags\": [\"a\", \"b\"]}\n]",
@@ -96,8 +93,6 @@ TEST(Csv, FindsTheTableAmongOtherLines) {
          "1 My account|3 IBAN;DE12|4 Balance on;01.05.2024;12,50|"},
         {"Contacts;;\nname;city;mail\nAna;Rome;a\nBo;Oslo;b\n",
          R"([["name","city","mail"],["Ana","Rome","a"],["Bo","Oslo","b"]])", "1 Contacts;;|"},
-        {"day;text;sum\n01.05.2024;Rent;-5,00\n02.05.2024;Pay;9,00\nTotal;;4,00\n",
-         R"([["day","text","sum"],["01.05.2024","Rent","-5,00"],["02.05.2024","Pay","9,00"]])", "4 Total;;4,00|"},
         // What may be a payment stays a row.
         {"01.05.2024;Rent;-5,00\n02.05.2024;Pay;9,00\n",
          R"([["column_1","column_2","column_3"],["01.05.2024","Rent","-5,00"],["02.05.2024","Pay","9,00"]])"},
@@ -109,11 +104,6 @@ TEST(Csv, FindsTheTableAmongOtherLines) {
         {"day,text,sum\n1/5/2024,Rent,5\ncard,A, B,soon\n2/5/2024,Pay,9\n",
          R"([["day","text","sum"],["1/5/2024","Rent","5"],["card","A"," B","soon"],["2/5/2024","Pay","9"]])"},
         {",sum\n1,5\n", R"([["","sum"],["1","5"]])"},
-        {"shop;2023;2024\nRome;5;6\n", R"([["shop","2023","2024"],["Rome","5","6"]])"},
-        {"shop;2025\nRome;5\n", R"([["shop","2025"],["Rome","5"]])"},
-        {"client;now;30;60;90;all\nAna;1;2;3;4;10\n",
-         R"([["client","now","30","60","90","all"],["Ana","1","2","3","4","10"]])"},
-        {"Golf;2019\nPolo;2018\n", R"([["column_1","column_2"],["Golf","2019"],["Polo","2018"]])"},
         {"name,city\nAna,Rome\nBo,Oslo,Norway\nCy,Lima\n",
          R"([["name","city"],["Ana","Rome"],["Bo","Oslo","Norway"],["Cy","Lima"]])"},
     };
@@ -126,7 +116,94 @@ TEST(Csv, FindsTheTableAmongOtherLines) {
         EXPECT_EQ(lines, outside) << text;
     }
     EXPECT_EQ(read_csv_file(cases[1].text).line_number(0), 7u);
-    EXPECT_EQ(read_csv_file(cases[4].text).line_number(0), 1u);
+    EXPECT_EQ(read_csv_file(cases[3].text).line_number(0), 1u);
+}
+
+// "1" for the header on the first line and "0" for none; "0 or 1" where both are possible.
+TEST(Csv, FindsTheNamesOfTheColumns) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"name,city\nAna,Rome\nBo,Oslo\n", "1"},
+        {"id,name\n1,Ana\n2,Bo\n", "1"},
+        // Numbers and dates are names above cells of another kind or range.
+        {"Account,2024-01-31,2024-02-29\nRent,100.5,200\nPay,3,4\n", "1"},
+        {"Filiale;01.2026;02.2026\nRom;100,50;20,10\nOslo;5;6\n", "1"},
+        {"Model,36,38,42\nTee,3,0,5\nCap,1,2,2\n", "1"},
+        {"name,2023,2024\nRome,5,6\nOslo,2000,7000\n", "1"},
+        {"shop;2025\nRome;5\n", "1"},
+        {"client;now;30;60;90;all\nAna;1;2;3;4;10\n", "1"},
+        {",1,2\nmen,2,1\nwomen,3,5\n", "1"},
+        {"Golf;2019\nPolo;2018\n", "0 or 1"},
+        {"1,Ana,34\n2,Bo,28\n3,Cy,51\n", "0 or 1"},
+        // Dates above dates are none, nor are amounts.
+        {"01.05.2024;Rent;5\n02.05.2024;Pay;9\n", "0"},
+        {"5.1,3.5,Ana\n4.9,3,Bo\n", "0"},
+        {"pending;Shop;-1,00\n01.05.2024;Rent;5,00\n02.05.2024;Pay;9,00\n", "0"},
+        // One line with a cell too many does not move the header.
+        {"id,name\n1,Ana\n2,Bo,x,y\n3,Cy\n", "1"},
+        {"id,name\n1,Ana,remark\n", "1"},
+        // Two exports in one file, the second with one more column.
+        {"id,name\n1,Ana\n2,Bo\nid,name,city\n3,Cy,Rome\n4,Di,Oslo\n5,Ed,Lima\n", "4 or 1"},
+        {"id,name\n1,Ana\n2,Bo\n3,Cy\n4,Di\nid,name,city\n5,Ed,Lima\n", "1"},
+        // A title may hold delimiters.
+        {"Population, by country, thousands\ncountry,year,value\nChad,2001,5\nMali,2002,6\n", "1 or 2"},
+        {"Title\nname,city\n", "2"},
+    };
+    for (const auto& [text, expected] : cases) {
+        const auto csv = read_csv_file(text);
+        std::vector<std::string> lines;
+        for (const auto& reading : csv.header_readings) lines.push_back(std::to_string(reading.header.number));
+        EXPECT_EQ(lines.empty() ? std::to_string(csv.header_line) : join(lines, " or "), expected) << text;
+    }
+}
+
+TEST(Csv, TakesALineOfUnitsForNoRow) {
+    const auto csv = read_csv_file("time,temp,depth\nhh:mm,°C,DBAR\n10:00,5.1,3\n11:00,5.2,4\n");
+    EXPECT_EQ(csv.header_line, 1u);
+    EXPECT_EQ(csv.cell(0, 0), "10:00");
+    EXPECT_EQ(csv.line_number(0), 3u);
+    EXPECT_EQ(csv.above.at(0).text, "hh:mm,°C,DBAR");
+    // A row has cells that fit.
+    EXPECT_EQ(read_csv_file("name,score\nAna,absent\nBo,5\nCy,6\n").cell(0, 1), "absent");
+}
+
+TEST(Csv, TakesTheHeaderThatItIsTold) {
+    const std::string file = "Report\n\nid,name\n1,Ana\nid,name,city\n2,Bo,Rome\n3,Cy,Oslo\n";
+    const struct {
+        CsvFormat format;
+        std::size_t line;
+        std::string first_cell;
+        bool loses_rows = false;  // which only a line's number allows
+    } cases[] = {
+        {{.header_line = 3}, 3, "1"},
+        {{.header_line = 5}, 5, "2"},
+        {{.header_line = 0}, 0, "1"},
+        {{.names = {"name", "id"}}, 3, "1"},
+        {{.names = {"city"}}, 5, "2", true},
+        {{.header_line = 5, .names = {"name"}}, 5, "2"},
+        {{.header_line = 1, .names = {"name"}}, 3, "1"},
+        {{.names = {"1", "Ana"}}, 4, "id"},
+        {{.names = {"column_2"}}, 0, "1"},
+        {{.header_line = 3, .names = {"other"}}, 3, "1"},
+        {{.header_line = 2, .names = {"other"}}, 5, "2", true},
+    };
+    for (const auto& [format, line, first_cell, loses_rows] : cases) {
+        const auto csv = read_csv_file(file, format);
+        EXPECT_EQ(csv.header_line, line);
+        EXPECT_EQ(csv.cell(0, 0), first_cell);
+        EXPECT_EQ(!csv.header_readings.empty(), loses_rows);
+    }
+    EXPECT_EQ(read_csv_file("Date;1.5.2024\nDate;Text;Sum\n1.4.2024;Rent;5\n2.4.2024;Pay;6\n", {.names = {"Date"}})
+                  .header_line,
+              2u);
+    EXPECT_EQ(read_csv_file("Report\r\rid,name\r1,Ana\r", {.header_line = 3}).header[1], "name");
+    try {
+        read_csv_file(file, {.header_line = 2});
+        FAIL();
+    } catch (const Error& error) {
+        EXPECT_STREQ(
+            error.what(),
+            "header_line=2: no names begin on that line. The first lines that hold something: 1, 3, 4, 5, 6, 7");
+    }
 }
 
 TEST(Csv, FindsTheDelimiterInTheFirstRecords) {
@@ -163,11 +240,33 @@ TEST(Csv, TakesOneAsciiCharacterAsDelimiter) {
     }
 }
 
-TEST(Csv, RefusesAnUnclosedQuoteOverAWholeUpload) {
-    std::string text = "a\n\"";
-    while (text.size() < 25'000'000) text += "one line after the other\n";
-    EXPECT_EQ(read(std::move(text)),
-              "the file is not readable as CSV: the quote that opens a cell on line 2 is never closed");
+TEST(Csv, AStrayQuoteCostsItsLine) {
+    const std::pair<const char*, std::vector<std::size_t>> cases[] = {
+        {"id,note,sum\n1,\"abc,5\n2,x,6\n3,y,7\n", {2}},
+        {"id,note,sum\n1,\"abc,5\n2,x,6\n3,\"def\",7\n4,\"\",8\n", {2}},
+        {"id,note,sum\n1,\"abc,5\n2,x,6\n3,\"def,7\n4,y,8\n", {2, 4}},
+        {"id,note,sum\n1,a,5\n2,x,6\n3,\"y,7", {4}},
+        // One cell of two lines.
+        {"id,note,sum\n1,\"so \"loud\" a\nnoise\",5\n2,x,6\n", {2, 3}},
+    };
+    for (const auto& [text, expected] : cases) {
+        const auto csv = read_csv_file(text);
+        std::vector<std::size_t> refused;
+        for (std::size_t row = 0; row < csv.row_count(); ++row)
+            if (!csv.fault(row).empty()) refused.push_back(csv.line_number(row));
+        EXPECT_EQ(refused, expected) << text;
+        EXPECT_EQ(csv.header_line, 1u);
+    }
+}
+
+TEST(Csv, ReadsManyStrayQuotesInTime) {
+    // Where each quote was sought to the end of the file, this took minutes.
+    for (const char* line :
+         {"one line after the other\n", "\"one,\"\" line\n", "\"one \"line\" after\n", "x,\"a\"b\n"}) {
+        std::string text = "a,b\n\"";
+        while (text.size() < 5'000'000) text += line;
+        EXPECT_LT(test::computing_time([&] { read_csv_file(std::move(text)); }), std::chrono::seconds(5)) << line;
+    }
 }
 
 // A cell costs memory many times its length.

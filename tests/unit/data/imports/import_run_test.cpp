@@ -340,6 +340,59 @@ TEST_F(Imports, TellHowTheFileWasRead) {
     EXPECT_EQ(stored(), "1 2024-03-05 GDAŃSK");
 }
 
+TEST_F(Imports, AskWhichLineNamesTheColumns) {
+    put("id,client\n1,Ana\n2,Bo\nid,client,amount\n3,Cy,5\n4,Di,6\n5,Ed,7\n");
+    EXPECT_EQ(refusal(true),
+              "the file can be read in two ways. Give header_line=4 if its names are 'id,client,amount', and the first "
+              "row is '3,Cy,5'; or header_line=1 if its names are 'id,client', and the first row is '1,Ana'");
+    const Json first = {{"header_line", 1}, {"accept_rejects", true}};
+    EXPECT_EQ(run(true, first)["rejected"], 4);
+    EXPECT_THAT(refusal(false, {{"header_line", 4}}), StartsWith("no dry run for exactly"));
+    run(false, first);
+    EXPECT_EQ(stored(), "1 Ana|2 Bo");
+    EXPECT_EQ(load({{"header_line", 4}})["header_line"], 4);
+    EXPECT_THAT(refusal(true, {{"columns", {{"id", "id"}, {"amount", "amount"}}}}), HasSubstr("or header_line=1"))
+        << "the first two lines would be lost";
+    EXPECT_EQ(refusal(true, {{"header_line", -1}}), "header_line: the number of a line, or 0 for a file without names");
+
+    put("7,36\n8,38\n");
+    EXPECT_THAT(refusal(true), HasSubstr("Give header_line=0 if it has no names, and the first row is '7,36'; or "));
+    EXPECT_EQ(run(true, {{"columns", {{"column_1", "id"}, {"column_2", "amount"}}}})["valid"], 2);
+    EXPECT_EQ(run(true, {{"columns", {{"7", "id"}, {"36", "amount"}}}})["valid"], 1);
+}
+
+// What lacks a key and has a word in place of a date is a total. Whatever may be a payment is a row.
+TEST_F(Imports, LeaveOutOnlyTotalsAndRemarksAtTheEnd) {
+    const struct {
+        const char* line;
+        bool is_row;
+    } cases[] = {
+        {"Total;;4,00;", false},  {"Exported by Ana;;;", false}, {";;4,00;", true},
+        {"pending;1003;;", true}, {"pending;;5;Ana", true},      {"1.5.2024;;5;", true},
+    };
+    for (const auto& [line, is_row] : cases) {
+        put(fmt::format("day;id;amount;client\n1.5.2024;1;5;Ana\n2.5.2024;2;6;Bo\n{}\n", line));
+        const auto dry = run(true);
+        EXPECT_EQ(dry["lines_in_file"], is_row ? 3 : 2) << line;
+        EXPECT_EQ(dry["rejected"], is_row ? 1 : 0) << line;
+        EXPECT_EQ(dry.contains("lines_below"), !is_row) << line;
+    }
+    put("client;id;day;amount\nnew;1;1.5.2024;5\npending;2;;\npending;3;;\n");
+    load();
+    EXPECT_EQ(stored(), "1 2024-05-01 5.0 new|2 pending|3 pending");
+    // Without any row, all of them are refused.
+    put("day;id\nsoon;\nlater;\n");
+    EXPECT_THAT(refusal(true), StartsWith("no valid line: 2 rejected"));
+}
+
+TEST_F(Imports, LoadWhatStandsBesideAStrayQuote) {
+    put("id,client,amount\n1,\"Ana,5\n2,Bo,6\n3,\"Cy\",7\n");
+    EXPECT_EQ(json_text(run(true)["rejects_sample"]),
+              R"([{"line":2,"reason":"its quotes can be read in several ways: a quote inside a cell is doubled"}])");
+    run(false, {{"accept_rejects", true}});
+    EXPECT_EQ(stored(), "2 6.0 Bo|3 7.0 Cy");
+}
+
 TEST_F(Imports, KeepColumnsOfOneNameApart) {
     put("id;Amount;Client;Amount;Client\n1;;Ana;7;Bo\n");
     load();
@@ -541,6 +594,21 @@ TEST_F(Recipes, ReadLaterFilesLikeTheEarlierOnes) {
     put("id;day;amount\n4;01/02/2026;1\n");
     load(monthly);
     EXPECT_EQ(stored(), "1 2025-12-30 0.25|2 2026-01-02 1.25|3 2026-02-13 1.0|4 2026-02-01 1.0");
+}
+
+TEST_F(Recipes, FindTheHeaderOfALaterFileByItsNames) {
+    save({{"table", "sales"}, {"key_columns", {"id"}}, {"header_line", 4}});
+    const Json monthly = {{"recipe", "monthly"}};
+    const std::string first = "id,client\n1,Ana\n2,Bo\n", second = "id,client,amount\n3,Cy,5\n4,Di,6\n5,Ed,7\n";
+    put(first + second);
+    load(monthly);
+    EXPECT_EQ(stored(), "3 5.0 Cy|4 6.0 Di|5 7.0 Ed");
+    put("id,client\n1,Ana\n" + second);
+    EXPECT_EQ(load(monthly)["header_line"], 3);
+    // A line that is given with the import counts more than the names of earlier files.
+    EXPECT_EQ(run(true, {{"recipe", "monthly"}, {"header_line", 1}})["valid"], 1);
+    save({{"table", "sales"}, {"key_columns", {"id"}}, {"header_line", 1}});
+    EXPECT_EQ(run(true, monthly)["valid"], 1);
 }
 
 TEST_F(Recipes, KeepTheEncodingWhereALaterFileIsInDoubt) {

@@ -1,0 +1,101 @@
+#include "writeback_space.h"
+
+namespace tavro::test {
+namespace {
+
+// Somebody adds a record that the service has already, such as a contact with a known e-mail address. It answers with
+// its own record.
+struct KnownRecords : WritebackSpace {
+    static constexpr const char* kRemark = "the provider has another value than was sent of name, which the row shows";
+
+    void SetUp() override { start(); }
+
+    void start_with_times() {
+        start({{"mapping", {{"at", "at"}}}, {"updated_at", "at"}});
+        load(R"([{"id":"a","name":"Ada","at":"2026-01-05T10:00:00Z"}])");
+    }
+    // As if the entries had been made some time before what happens next.
+    void let_time_pass() { execute("UPDATE _tavro_outbox SET at=datetime(at,'-1 minute')"); }
+    std::string items() {
+        return rows("SELECT id, name, size, _sync_state, _sync_error FROM items_active ORDER BY id");
+    }
+};
+
+TEST_F(KnownRecords, TakeTheAnswerIntoTheRowThatTheyHave) {
+    provider.on("/new", record(R"({"id":"b","name":"Bo","size":7,"open":null})"));
+    execute("UPDATE items SET _deleted_at='2026-01-01' WHERE id='b'");
+    upsert(R"([{"name":"Bob","size":7},{"name":"Bo"}])");
+    tick();
+    EXPECT_EQ(rows("SELECT count(*) FROM items"), "2");
+    EXPECT_EQ(entries("status, provider_id, error"), std::string("done,b,") + kRemark + " done,b,null");
+}
+
+TEST_F(KnownRecords, SayInTheirRowWhatBecameOfTheChange) {
+    provider.on("/new", record(R"({"id":"b","name":"Bo","size":7,"open":null})"));
+    upsert(R"([{"name":"Bob"}])");
+    tick();
+    EXPECT_EQ(items(), std::string("a,Ada,1,synced,null b,Bo,7,synced,") + kRemark);
+    provider.on("/new", record(R"({"id":"b"})"));
+    upsert(R"([{"name":"Bobby"}])");
+    tick();
+    EXPECT_THAT(items(),
+                HasSubstr("b,Bo,7,synced,the provider had this record already, and did not show whether it has "
+                          "taken name"));
+}
+
+TEST_F(KnownRecords, KeepWhatARunHasBroughtSinceTheAnswer) {
+    for (const bool has_times : {false, true}) {
+        if (has_times) start_with_times();
+        provider.on("/new", Reply::drop());
+        upsert(R"([{"name":"Cy"}])");
+        tick();
+        // The service has acted and a colleague has gone on, before the second try gets the first answer again.
+        let_time_pass();
+        load(R"([{"id":"a","name":"Ada"},{"id":"c","name":"Cyd","at":"2026-01-05T10:09:00Z"}])");
+        provider.on("/new", record(R"({"id":"c","name":"Cy","size":null,"open":null,"at":"2026-01-05T10:08:00Z"})"));
+        tick();
+        EXPECT_EQ(rows("SELECT id, name, _sync_state FROM items_active"), "a,Ada,synced c,Cyd,synced");
+        execute("DELETE FROM items WHERE id='c'");
+    }
+}
+
+TEST_F(KnownRecords, MeetAChangeThatWaits) {
+    const auto send_new = [&](const char* row) {
+        upsert(row);
+        // The change of the known record waits behind.
+        execute("UPDATE _tavro_outbox SET next_at=datetime('now','+1 minute') WHERE op='update' AND status='queued'");
+        tick();
+    };
+    upsert(R"([{"id":"a","size":2}])");
+    provider.on("/new", record(R"({"id":"a","name":"Ann","size":1,"open":true})"));
+    send_new(R"([{"name":"Ann"}])");
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Ann,2,pending_update") << "both changes can stand";
+
+    provider.on("/new", record(R"({"id":"a","name":"Ann","size":3,"open":true})"));
+    send_new(R"([{"name":"Ann","size":3}])");
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Ann,2,conflict");
+    EXPECT_EQ(rows("SELECT count(*) FROM items"), "2");
+    resolve(1, "take_theirs");
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Ann,3,synced");
+}
+
+TEST_F(KnownRecords, TakeAChangeThatJoinedOrNameIt) {
+    provider.queue("/new", {Reply::drop(), record(R"({"id":"a","name":"Ann","size":1,"open":true})")});
+    const auto add = [&] {
+        upsert(R"([{"name":"Ann"}])");
+        tick();
+        sql("UPDATE items SET size=5 WHERE _sync_state='pending_create'");
+    };
+    add();
+    tick();
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Ann,5,pending_update");
+
+    provider.queue("/new", {Reply::drop(), record(R"({"id":"a","name":"Ann","size":1,"open":true})")});
+    provider.on("/items/a", Reply::status(503));
+    add();
+    tick();
+    EXPECT_THAT(entries("error"), HasSubstr("another change of this record waits, so the later one of size was not sent"));
+}
+
+}  // namespace
+}  // namespace tavro::test

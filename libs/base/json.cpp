@@ -259,7 +259,7 @@ bool Json::needs_digits() const {
     return is_long_whole || !double_holds(characters());
 }
 
-CompactVector<Json>& Json::elements() {
+CompactVector<Json>& Json::elements() & {
     if (is_null()) *this = array();
     if (!is_array()) refuse_kind(*this, "a list");
     return large_.elements;
@@ -292,21 +292,21 @@ Json::const_iterator Json::end() const { return begin() + static_cast<std::ptrdi
 
 Json::iterator Json::end() { return begin() + static_cast<std::ptrdiff_t>(size()); }
 
-const CompactVector<Json>& Json::elements() const {
+const CompactVector<Json>& Json::elements() const& {
     static const CompactVector<Json> none;
     if (!is_null() && !is_array()) refuse_kind(*this, "a list");
     return is_null() ? none : large_.elements;
 }
 
-Json& Json::at(std::size_t index) { return const_cast<Json&>(std::as_const(*this).at(index)); }
+Json& Json::at(std::size_t index) & { return const_cast<Json&>(std::as_const(*this).at(index)); }
 
-const Json& Json::at(std::size_t index) const {
+const Json& Json::at(std::size_t index) const& {
     const auto& list = elements();
     if (index >= list.size()) throw std::out_of_range("a JSON array has no element " + std::to_string(index));
     return list[index];
 }
 
-Json& Json::operator[](std::size_t index) {
+Json& Json::operator[](std::size_t index) & {
     auto& list = elements();
     if (index >= list.size()) list.resize(index + 1);
     return list[index];
@@ -314,17 +314,17 @@ Json& Json::operator[](std::size_t index) {
 
 void Json::push_back(Json element) { elements().push_back(std::move(element)); }
 
-std::span<const JsonMember> Json::items() const {
+std::span<const JsonMember> Json::items() const& {
     if (!is_object()) return {};
     return small_.kind == Kind::object ? large_.members : large_.many_members->list;
 }
 
-std::span<JsonMember> Json::items() {
+std::span<JsonMember> Json::items() & {
     const auto members = std::as_const(*this).items();
     return {const_cast<JsonMember*>(members.data()), members.size()};
 }
 
-Json& Json::operator[](std::string_view name) {
+Json& Json::operator[](std::string_view name) & {
     require_object();
     const auto place = place_of(name);
     return place < size() ? items()[place].value() : add_member(name);
@@ -349,15 +349,15 @@ Json& Json::add_member(std::string_view name) {
     return large_.many_members->add(name);
 }
 
-const Json& Json::operator[](std::string_view name) const {
+const Json& Json::operator[](std::string_view name) const& {
     const auto found = find(name);
     if (found == end() && !is_null() && !is_object()) refuse_kind(*this, "an object");
     return found == end() ? kNull : *found;
 }
 
-Json& Json::at(std::string_view name) { return const_cast<Json&>(std::as_const(*this).at(name)); }
+Json& Json::at(std::string_view name) & { return const_cast<Json&>(std::as_const(*this).at(name)); }
 
-const Json& Json::at(std::string_view name) const {
+const Json& Json::at(std::string_view name) const& {
     if (!contains(name)) throw std::out_of_range("no member '" + std::string(name) + "' in " + shortened(*this));
     return *find(name);
 }
@@ -725,6 +725,8 @@ std::string bare_text(const Json& value) { return value.is_string() ? std::strin
 std::string text_or_empty(const Json& value) { return value.is_string() ? std::string(value.text()) : ""; }
 
 const Json& member(const Json& value, std::string_view name) { return value.is_object() ? value[name] : kNull; }
+
+Json member(Json&& value, std::string_view name) { return member(std::as_const(value), name); }
 
 std::optional<std::vector<std::string>> text_list(const Json& value) {
     if (!value.is_array()) return std::nullopt;

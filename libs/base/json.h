@@ -47,8 +47,9 @@ concept JsonList =
 //
 // Empty braces are null. The empty array is Json::array(), the empty object Json::object().
 //
-// A reference to an element or a member holds until one is added beside it or taken away. Whoever asks a value for what
-// it is not, such as a number for its text, gets a std::logic_error.
+// A reference to an element or a member holds until one is added beside it or taken away. A value that nobody keeps
+// gives the element or the member itself: `for (auto& row : answer()["rows"])` would walk over what is gone by then.
+// Whoever asks a value for what it is not, such as a number for its text, gets a std::logic_error.
 class Json {
   public:
     using iterator = JsonIterator<Json, JsonMember>;
@@ -133,16 +134,21 @@ class Json {
     const_iterator end() const;
 
     // Arrays. Null becomes one as soon as something is added.
-    CompactVector<Json>& elements();
-    const CompactVector<Json>& elements() const;
-    Json& at(std::size_t index);
-    const Json& at(std::size_t index) const;
-    const Json& operator[](std::size_t index) const { return at(index); }
-    Json& operator[](std::size_t index);  // adds nulls until there is such an element
-    Json& front() { return at(std::size_t{0}); }
-    const Json& front() const { return at(std::size_t{0}); }
-    Json& back() { return at(size() - 1); }
-    const Json& back() const { return at(size() - 1); }
+    CompactVector<Json>& elements() &;
+    const CompactVector<Json>& elements() const&;
+    CompactVector<Json> elements() && { return std::move(elements()); }
+    Json& at(std::size_t index) &;
+    const Json& at(std::size_t index) const&;
+    Json at(std::size_t index) && { return std::move(at(index)); }
+    const Json& operator[](std::size_t index) const& { return at(index); }
+    Json& operator[](std::size_t index) &;  // adds nulls until there is such an element
+    Json operator[](std::size_t index) && { return std::move((*this)[index]); }
+    Json& front() & { return at(std::size_t{0}); }
+    const Json& front() const& { return at(std::size_t{0}); }
+    Json front() && { return std::move(front()); }
+    Json& back() & { return at(size() - 1); }
+    const Json& back() const& { return at(size() - 1); }
+    Json back() && { return std::move(back()); }
     void push_back(Json element);
     template <typename... Parts>
     Json& emplace_back(Parts&&... parts) {
@@ -152,22 +158,29 @@ class Json {
 
     // Objects. Null becomes one as soon as something is added. Looking a member up takes no longer in a large one.
     // `for (auto& [name, value] : object.items())` goes through the members; any other value has none.
-    std::span<JsonMember> items();
-    std::span<const JsonMember> items() const;
+    std::span<JsonMember> items() &;
+    std::span<const JsonMember> items() const&;
+    void items() && = delete;
     // A missing member is added as null; in a constant object it reads as null.
-    Json& operator[](std::string_view name);
-    const Json& operator[](std::string_view name) const;
+    Json& operator[](std::string_view name) &;
+    const Json& operator[](std::string_view name) const&;
+    Json operator[](std::string_view name) && { return std::move((*this)[name]); }
     template <std::same_as<char> Char>  // a template, so that 0 is an index and no pointer
-    Json& operator[](const Char* name) {
+    Json& operator[](const Char* name) & {
         return (*this)[std::string_view(name)];
     }
     template <std::same_as<char> Char>
-    const Json& operator[](const Char* name) const {
+    const Json& operator[](const Char* name) const& {
         return (*this)[std::string_view(name)];
     }
+    template <std::same_as<char> Char>
+    Json operator[](const Char* name) && {
+        return std::move((*this)[std::string_view(name)]);
+    }
     // A missing member is an error.
-    Json& at(std::string_view name);
-    const Json& at(std::string_view name) const;
+    Json& at(std::string_view name) &;
+    const Json& at(std::string_view name) const&;
+    Json at(std::string_view name) && { return std::move(at(name)); }
     bool contains(std::string_view name) const;
     iterator find(std::string_view name);
     const_iterator find(std::string_view name) const;
@@ -309,6 +322,7 @@ std::string text_or_empty(const Json& value);
 
 // The member of that name; null when there is none, or no object to have it.
 const Json& member(const Json& value, std::string_view name);
+Json member(Json&& value, std::string_view name);
 
 // Absent unless the value is an array that holds nothing but texts.
 std::optional<std::vector<std::string>> text_list(const Json& value);

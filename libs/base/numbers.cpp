@@ -274,7 +274,7 @@ NumberFormat::Reading NumberFormat::read(std::string_view number, bool whole) co
     char mark = decided_ ? decided_ : file_.decimal_mark();
     const bool may_be_fraction = written == ',' ? file_.open_comma : file_.open_point;
     if (!decided_ && mark != written && may_be_fraction && !whole) mark = 0;
-    if (!mark && whole && written == ',' && !file_.comma && !file_.semicolons) mark = '.';
+    if (!mark && whole && written == ',' && !file_.comma && !file_.comma_is_free) mark = '.';
     if (!mark) return {.number = std::nullopt, .unclear = true};
     return {mark == ',' ? std::move(with_comma) : std::move(with_point)};
 }

@@ -8,18 +8,32 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 
 #include "base/error.h"
+#include "base/files.h"
+#include "base/text.h"
 
 #ifdef __APPLE__
 #include <libproc.h>
 #include <malloc/malloc.h>
+#include <sys/sysctl.h>
 #else
 #include <malloc.h>
 #include <sys/prctl.h>
 #endif
 
 namespace tavro::platform {
+
+namespace {
+
+std::chrono::seconds time_of(clockid_t clock) {
+    timespec time{};
+    ::clock_gettime(clock, &time);
+    return std::chrono::seconds(time.tv_sec);
+}
+
+}  // namespace
 
 #ifdef __APPLE__
 
@@ -36,9 +50,23 @@ void exchange_paths(const std::filesystem::path& a, const std::filesystem::path&
     if (::renamex_np(a.c_str(), b.c_str(), RENAME_SWAP) != 0) throw Error(std::strerror(errno));
 }
 
+bool allocate(int file, std::uintmax_t length) {
+    const auto size = static_cast<off_t>(length);
+    if (::ftruncate(file, 0) != 0) return false;
+    fstore_t room{F_ALLOCATEALL, F_PEOFPOSMODE, 0, size, 0};
+    return size == 0 || (::fcntl(file, F_PREALLOCATE, &room) == 0 && ::ftruncate(file, size) == 0);
+}
+
 std::filesystem::path program_path() {
     char path[PROC_PIDPATHINFO_MAXSIZE];
     return ::proc_pidpath(::getpid(), path, sizeof path) > 0 ? path : "";
+}
+
+Uptime uptime() {
+    char run[64] = {};
+    std::size_t size = sizeof run - 1;
+    ::sysctlbyname("kern.bootsessionuuid", run, &size, nullptr, 0);
+    return {run, time_of(CLOCK_MONOTONIC)};
 }
 
 // This system's allocator needs no advice.
@@ -68,9 +96,21 @@ void exchange_paths(const std::filesystem::path& a, const std::filesystem::path&
     if (::renameat2(AT_FDCWD, a.c_str(), AT_FDCWD, b.c_str(), RENAME_EXCHANGE) != 0) throw Error(std::strerror(errno));
 }
 
+bool allocate(int file, std::uintmax_t length) {
+    if (::ftruncate(file, 0) != 0) return false;
+    if (length == 0 || ::posix_fallocate(file, 0, static_cast<off_t>(length)) == 0) return true;
+    // Some file systems keep the part for which there was room.
+    return ::ftruncate(file, 0) != 0 && false;
+}
+
 std::filesystem::path program_path() {
     std::error_code unknown;
     return std::filesystem::read_symlink("/proc/self/exe", unknown);
+}
+
+Uptime uptime() {
+    return {std::string(trim(read_if_present("/proc/sys/kernel/random/boot_id").value_or(""))),
+            time_of(CLOCK_BOOTTIME)};
 }
 
 void set_memory_areas(const MemoryAreas& areas) {

@@ -3,8 +3,11 @@
 #include <spawn.h>
 
 #include <array>
+#include <chrono>
 #include <cstddef>
+#include <cstdint>
 #include <filesystem>
+#include <string>
 
 // The calls that differ between Linux and macOS.
 namespace tavro::platform {
@@ -19,8 +22,20 @@ short close_descriptors_from(int first, posix_spawn_file_actions_t& actions);
 // Gives each of two files or folders the other's name, in one step. Fails with the system's reason.
 void exchange_paths(const std::filesystem::path& a, const std::filesystem::path& b);
 
+// Makes the open file so long, with room on the disk for all of it. False when there is none, and the file is then
+// empty.
+bool allocate(int file, std::uintmax_t length);
+
 // The file of the running program; empty when the system does not tell it.
 std::filesystem::path program_path();
+
+// How long the machine has been running, its sleep included. Nobody can set this clock. It begins anew whenever the
+// machine starts, so it tells the time between two moments of the same run only.
+struct Uptime {
+    std::string run;  // a name that no other run has; empty when the system tells none
+    std::chrono::seconds time;
+};
+Uptime uptime();
 
 // The areas from which the allocator serves all threads.
 struct MemoryAreas {

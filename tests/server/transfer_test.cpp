@@ -112,6 +112,11 @@ TEST(TransferToAnotherKey, APersonKeepsOnePseudonymInATable) {
     EXPECT_EQ(json_text(run_stream(target)), "[[3,2]]");
 }
 
+std::string with_damage(std::string bytes, std::size_t start, std::size_t size) {
+    for (auto i = start; i < start + size; ++i) bytes[i] = static_cast<char>(~bytes[i]);
+    return bytes;
+}
+
 TEST_F(Transfer, WhatIsNoExportChangesNothingAndLeavesNoFile) {
     source.send("POST", "/admin/demo", kAdminToken);
     const auto exported = export_source();
@@ -129,6 +134,13 @@ TEST_F(Transfer, WhatIsNoExportChangesNothingAndLeavesNoFile) {
         {read_file(out.path() / "plain.db"), exported.key(), wrong_key},
         {bytes.substr(0, bytes.size() / 2), exported.key(), damaged},
         {bytes.substr(0, bytes.size() / 2), std::string(64, '0'), wrong_key},
+        {bytes.substr(0, bytes.size() - 100), exported.key(), damaged},
+        {bytes.substr(0, bytes.size() - 4096), exported.key(), damaged},
+        {bytes.substr(0, bytes.size() - 100), std::string(64, '0'), wrong_key},
+        {with_damage(bytes, 0, 16), exported.key(), damaged},
+        {with_damage(bytes, 200, 1), exported.key(), damaged},
+        {with_damage(bytes, 0, 4096), exported.key(), damaged},
+        {with_damage(bytes, 0, 4096), std::string(64, '0'), wrong_key},
         {bytes, std::string(63, '0') + "g", "header x-transfer-key: the 64 hexadecimal characters"},
     };
     for (const auto& [body, key, error] : cases) {

@@ -63,8 +63,9 @@ export class ServerClient {
     }
 }
 
-// Gives a ServerClient that also has `env`, `folder`, `program` and `stop()`. New people get every right.
-export async function startServer(environment = {}) {
+// Gives a ServerClient that also has `env`, `folder`, `program` and `stop()`. New people get every right. Another
+// command may prepare something before it becomes the server.
+export async function startServer(environment = {}, [file, ...args] = ["tavro-core"]) {
     const env = {
         TAVRO_DATA_DIR: tempFolder(),
         TAVRO_MASTER_KEY: MASTER_KEY,
@@ -76,7 +77,7 @@ export async function startServer(environment = {}) {
         CORE_PORT: String(await freePort()),
         ...environment,
     };
-    const program = new Program("tavro-core", { env });
+    const program = new Program(file, { args, env });
     const client = new ServerClient(`http://127.0.0.1:${env.CORE_PORT}`);
     await program.waitForHttp(client.url("/health"));
     return Object.assign(client, { env, folder: env.TAVRO_DATA_DIR, program, stop: () => program.stop() });

@@ -87,6 +87,7 @@ Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::fun
 
 Json agent_write(Store& store, const AgentWriter& writer, const std::function<Json(db::Connection&)>& body) {
     WriterLock lock(store, writer.sight.person().email);
+    if (writer.sql && sql::words(sql::code_of(*writer.sql)).contains("delete")) lock.use_reserve();
     auto& db = lock.db();
     db::WriteTransaction transaction(db);
     const auto last_history_id = db.count("SELECT coalesce(max(id),0) FROM _tavro_history");

@@ -124,7 +124,7 @@ bool is_about_hidden_columns(const db::Error& error, const Sight& sight) {
 
 std::string sql_error_reword(db::Connection& db, const db::Error& error, const Refusals& reasons, const Asker& asker) {
     const auto message = shortened(error.message());
-    if (is_damaged(error)) return error.what();
+    if (is_damaged(error) || error.primary_code() == SQLITE_FULL) return error.what();
     if (is_interrupted(error)) {
         return interrupted_text(message) +
                " If the query is used often: `view_define(materialize=true)` stores its rows.";

@@ -15,6 +15,7 @@
 #include "seal/closed_tables.h"
 #include "seal/seal_guard.h"
 #include "store/dependencies.h"
+#include "store/layout.h"
 
 namespace tavro {
 
@@ -88,6 +89,40 @@ void refuse_hidden_rows(const Sight& sight, const std::string& table) {
                         table));
 }
 
+bool is_same_value(db::Statement& a, db::Statement& b, int column) {
+    if (a.type(column) != b.type(column)) return false;
+    if (a.type(column) == SQLITE_FLOAT) return a.real(column) == b.real(column);
+    return a.view(column) == b.view(column);
+}
+
+bool is_same_answer(db::Statement a, db::Statement b) {
+    if (a.columns() != b.columns()) return false;
+    while (a.step()) {
+        if (!b.step()) return false;
+        for (int i = 0; i < a.columns(); ++i)
+            if (!is_same_value(a, b, i)) return false;
+    }
+    return !b.step();
+}
+
+// Whether two workspaces hold the table with the same rows, the same form and the same description. No number of
+// changes tells this, because not every change of a table is counted.
+bool is_same_table(db::Connection& a, db::Connection& b, const std::string& table) {
+    const std::string queries[] = {
+        "SELECT type, name, sql FROM sqlite_master WHERE tbl_name=? COLLATE NOCASE ORDER BY type, name",
+        "SELECT * FROM _tavro_tables WHERE name=?",
+        "SELECT * FROM _tavro_columns WHERE table_name=? ORDER BY name",
+        "SELECT * FROM _tavro_meaning WHERE tbl=?",
+        fmt::format("SELECT _rowid_, * FROM {} WHERE ? IS NOT NULL ORDER BY _rowid_", sql::ident(table)),
+    };
+    return std::ranges::all_of(queries, [&](const auto& query) {
+        auto one = a.prepare(query), other = b.prepare(query);
+        one.bind_all(table);
+        other.bind_all(table);
+        return is_same_answer(std::move(one), std::move(other));
+    });
+}
+
 struct Drop {
     std::string_view action;
     void (*check)(const TableOwnership&, const std::string& name);
@@ -95,8 +130,8 @@ struct Drop {
     bool loses_rows;
 };
 
-std::string drop_after_backup(const Caller& caller, VisibleDefinitions& visible, const std::string& name,
-                              const Drop& kind) {
+std::optional<std::string> drop_after_backup(const Caller& caller, VisibleDefinitions& visible, const std::string& name,
+                                             const Drop& kind) {
     // Policies may change while the copy is made.
     const auto check = [&](db::Connection& db) {
         const Caller now(caller);
@@ -113,7 +148,9 @@ std::string drop_after_backup(const Caller& caller, VisibleDefinitions& visible,
     if (!kind.loses_rows) {
         check(*store_reader(caller.store));
         const auto backup = backup_before_view_drop(caller.store, name);
-        with_writer(caller.store, caller.person.email, drop);
+        WriterLock writer(caller.store, caller.person.email);
+        writer.use_reserve();
+        in_one_transaction(writer, drop);
         return backup.filename();
     }
     TableDrop table(caller.store, caller.person.email);
@@ -121,7 +158,7 @@ std::string drop_after_backup(const Caller& caller, VisibleDefinitions& visible,
         check(db);
         return std::vector{name};
     });
-    auto backup = table.copy("before-drop-" + name);
+    auto backup = table.copy_if_needed("before-drop-" + name);
     table.drop(drop);
     return backup;
 }
@@ -135,7 +172,7 @@ Json drop_object(const Caller& caller, const std::string& name, const Drop& kind
     const auto backup = drop_after_backup(caller, visible, name, kind);
     record_audit(caller.store, caller.person.email, kind.action, "ok", name);
     return {{"dropped", name},
-            {"backup", backup},
+            {"backup", or_null(backup)},
             {"history_kept", true},
             {"now_failing", now_failing(caller.store, known, name)}};
 }
@@ -170,13 +207,41 @@ void TableDrop::close(const std::function<std::vector<std::string>(db::Connectio
     auto tables = choose(writer.db());
     close_tables(writer.db(), tables);
     closed_ = std::move(tables);
-    backup_.begin();
 }
 
-std::string TableDrop::copy(std::string_view kind) { return backup_.finish(kind).filename(); }
+std::string TableDrop::copy(std::string_view kind) {
+    backup_.begin();
+    return backup_.finish(kind).filename();
+}
+
+std::optional<std::string> TableDrop::copy_if_needed(std::string_view kind) {
+    if (are_empty()) return std::nullopt;
+    auto earlier = copy_of_last_minute(store_);
+    if (earlier && are_held_by(*earlier)) return earlier;
+    return copy(kind);
+}
+
+bool TableDrop::are_empty() {
+    auto db = store_reader(store_);
+    return std::ranges::none_of(closed_, [&](const auto& table) {
+        return db->count(fmt::format("SELECT EXISTS(SELECT 1 FROM {})", sql::ident(table)));
+    });
+}
+
+bool TableDrop::are_held_by(const std::string& copy) try {
+    auto held = db::Connection::reader(backup_folder(store_) / copy);
+    apply_key(held, store_.key_hex());
+    auto now = store_reader(store_);
+    return std::ranges::all_of(closed_, [&](const auto& table) { return is_same_table(*now, held, table); });
+} catch (const db::Error&) {
+    // Such as a table without row numbers. It gets a copy of its own.
+    return false;
+}
 
 void TableDrop::drop(const std::function<void(db::Connection&)>& body) {
-    with_writer(store_, actor_, [&](db::Connection& db) {
+    WriterLock writer(store_, actor_);
+    writer.use_reserve();
+    in_one_transaction(writer, [&](db::Connection& db) {
         for (const auto& table : closed_) {
             if (!closed_tables(db).contains(table))
                 throw Error(fmt::format("'{}' was replaced while the copy was made: nothing was dropped", table));

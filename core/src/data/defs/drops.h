@@ -10,8 +10,9 @@
 
 namespace tavro {
 
-// Drop a table or a view after a backup of the workspace; without the backup nothing is dropped. Row history stays. The
-// answer's `now_failing` names what mentions the dropped object.
+// Drop a table or a view after a backup of the workspace; without the backup nothing is dropped. An empty table needs
+// none, and one that the copy of an earlier drop holds as it is needs no other. Row history stays. The answer's
+// `now_failing` names what mentions the dropped object.
 
 Json table_drop(const Caller& caller, const std::string& name);
 Json view_drop(const Caller& caller, const std::string& name);
@@ -27,10 +28,16 @@ class TableDrop {
     void close(const std::function<std::vector<std::string>(db::Connection&)>& choose);
     // Makes the copy, and gives its file's name.
     std::string copy(std::string_view kind);
+    // The same, unless the tables have no row, which needs no copy, or a copy of the last minute holds them as they
+    // are.
+    std::optional<std::string> copy_if_needed(std::string_view kind);
     // Runs the drop in one transaction.
     void drop(const std::function<void(db::Connection&)>& body);
 
   private:
+    bool are_empty();
+    bool are_held_by(const std::string& copy);
+
     Store& store_;
     const std::string actor_;
     BackupCopy backup_;

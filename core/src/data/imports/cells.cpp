@@ -57,12 +57,14 @@ Converted integer_value(std::string_view cell, const CellFormat& format) {
 }
 
 Converted boolean_value(std::string_view cell, const CellFormat&) {
-    static constexpr std::array<std::string_view, 7> kYes = {"1", "o", "y", "oui", "yes", "true", "vrai"};
-    static constexpr std::array<std::string_view, 6> kNo = {"0", "n", "no", "non", "faux", "false"};
+    static const std::vector<std::string> kYes = {"1", "o", "y", "oui", "yes", "true", "vrai"};
+    static const std::vector<std::string> kNo = {"0", "n", "no", "non", "faux", "false"};
+    static const auto kProblem =
+        fmt::format("is not a boolean ({} for yes; {} for no)", join(kYes, ", "), join(kNo, ", "));
     const std::string word = lower(cell);
-    if (std::ranges::find(kYes, word) != kYes.end()) return std::int64_t{1};
-    if (std::ranges::find(kNo, word) != kNo.end()) return std::int64_t{0};
-    return refusal(cell, "is not a boolean");
+    if (contains(kYes, word)) return std::int64_t{1};
+    if (contains(kNo, word)) return std::int64_t{0};
+    return refusal(cell, kProblem);
 }
 
 Converted date_value(std::string_view cell, const CellFormat& format) {
@@ -90,6 +92,7 @@ Converted json_value(std::string_view cell, const CellFormat&) {
 struct Conversion {
     std::string_view column_type;
     Converted (*convert)(std::string_view cell, const CellFormat& format);
+    bool knows_no_value = true;
 };
 
 constexpr std::array<Conversion, 6> kConversions = {{
@@ -98,12 +101,17 @@ constexpr std::array<Conversion, 6> kConversions = {{
     {"boolean", boolean_value},
     {"date", date_value},
     {"datetime", date_value},
-    {"json", json_value},
+    {"json", json_value, false},
 }};
 
 }  // namespace
 
 std::string CellRefusal::text() const { return cell.empty() ? problem : fmt::format("'{}' {}", cell, problem); }
+
+bool names_no_value(std::string_view cell) {
+    static constexpr std::array<std::string_view, 6> kWords = {"na", "n/a", "#n/a", "null", "\\n", "none"};
+    return std::ranges::any_of(kWords, [&](std::string_view word) { return ascii_iequals(cell, word); });
+}
 
 bool holds_numbers(std::string_view type) { return type == "real" || type == "integer"; }
 
@@ -114,7 +122,10 @@ Converted convert_import_cell(std::string_view cell, const CellFormat& format) {
     if (cell.empty()) return nullptr;
     const auto conversion = std::ranges::find(kConversions, format.column_type, &Conversion::column_type);
     if (conversion == kConversions.end()) return std::string(cell);
-    return conversion->convert(cell, format);
+    auto converted = conversion->convert(cell, format);
+    const bool refused = std::holds_alternative<CellRefusal>(converted);
+    if (refused && conversion->knows_no_value && names_no_value(cell)) return nullptr;
+    return converted;
 }
 
 }  // namespace tavro

@@ -22,6 +22,9 @@ struct CellRefusal {
 bool holds_numbers(std::string_view column_type);
 bool holds_dates(std::string_view column_type);
 
+// Whether the cell is one of the words that programs write where there is no value, such as NA, NULL and \N.
+bool names_no_value(std::string_view cell);
+
 // How the cells that feed one table column are read.
 struct CellFormat {
     std::string column_type;  // the catalogue's word; any but the known ones takes a cell as text
@@ -31,7 +34,7 @@ struct CellFormat {
 };
 
 // The value that a table column gets for one cell of a file; white space around the cell does not count, and an empty
-// cell gives NULL.
+// cell gives NULL. So does a word for no value, unless the column takes it as a text.
 std::variant<db::Value, CellRefusal> convert_import_cell(std::string_view cell, const CellFormat& format);
 
 }  // namespace tavro

@@ -24,10 +24,10 @@ std::string evidence(const std::vector<std::string>& header, const FileSigns& si
 }  // namespace
 
 FileDateOrder file_date_order(const std::vector<std::string>& header, const FileSigns& signs,
-                              const ImportSettings& settings) {
+                              const ImportSettings& settings, const EarlierFiles::Dates& earlier, const DatedKey& key) {
     const auto& dates = signs.dates();
-    const auto& given = settings.date_order;
-    const auto& earlier = settings.earlier.date_order;
+    // That the year comes first says nothing of dates in which it does not.
+    const auto given = settings.date_order == DateOrder::year_first ? std::nullopt : settings.date_order;
     if (dates.contradict()) {
         if (given) return {*given};
         throw Error(fmt::format(
@@ -39,19 +39,35 @@ FileDateOrder file_date_order(const std::vector<std::string>& header, const File
     if (const auto shown = dates.order()) {
         if (given && given != shown)
             throw Error(fmt::format("{}: give date_order='{}'", evidence(header, signs, *shown), text_of(*shown)));
-        if (!given && earlier && earlier != shown) {
+        const bool changed = earlier.order && earlier.order != shown;
+        if (!given && changed) {
+            const auto staying = key.rows_that_stay ? key.rows_that_stay() : std::string();
             throw Error(fmt::format(
                 "{}, but the earlier files of this recipe were read {}. Give date_order='{}' for this file; "
-                "if the earlier ones were read wrongly, load them again with it",
-                evidence(header, signs, *shown), text_of(*earlier), text_of(*shown)));
+                "if the earlier ones were read wrongly, load them again with it{}{}",
+                evidence(header, signs, *shown), text_of(*earlier.order), text_of(*shown), staying.empty() ? "" : ". ",
+                staying));
         }
-        return {*shown};
+        return {.order = *shown, .earlier = changed ? earlier.order : std::nullopt};
     }
-    if (given || earlier) return {given ? *given : *earlier};
+    if (given) {
+        const bool changed = dates.have_order() && earlier.order != given;
+        return {.order = *given, .earlier = changed ? earlier.order : std::nullopt};
+    }
+    if (earlier.order && !earlier.assumed) return {*earlier.order};
+    if (!key.open.empty() && !settings.earlier.recipe.empty()) {
+        throw Error(fmt::format(
+            "this recipe tells its rows apart by dates that may be either of two: {} with date_order='{}', and {} with "
+            "date_order='{}'. Ask the user which is right, and give that one",
+            date_as_read(key.open, DateOrder::day_first), text_of(DateOrder::day_first),
+            date_as_read(key.open, DateOrder::month_first), text_of(DateOrder::month_first)));
+    }
     FileDateOrder usual;
     if (!dates.open.empty()) {
         usual.assumed = fmt::format("{}; if not, give date_order='{}'", date_as_read(dates.open, usual.order),
                                     text_of(other(usual.order)));
+        if (!key.open.empty())
+            *usual.assumed += ". Make sure before you load it: the key holds dates, so rows with wrong ones would stay";
     }
     return usual;
 }

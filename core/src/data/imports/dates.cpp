@@ -16,7 +16,7 @@ namespace {
 
 using std::chrono::year_month_day;
 
-constexpr std::string_view kDayFirst = "day first", kMonthFirst = "month first";
+constexpr std::array<std::string_view, 3> kOrders = {"day first", "month first", "year first"};
 
 // ---- the parts of a date
 
@@ -144,6 +144,14 @@ Dates dates_of(const Parts& parts, const Languages& languages) {
     return first.digits <= 2 ? either(first, second, third) : Dates();
 }
 
+constexpr int kRecentYears = 10;
+
+// Whether one side of short dates changes as much more than the other as days do beside years.
+bool change_as_days(const DateSigns::Span& days, const DateSigns::Span& years) {
+    constexpr int kDaysForEachYear = 4;
+    return days.size() > kDaysForEachYear * (years.size() + 1);
+}
+
 // ---- the time behind a date
 
 struct Halves {
@@ -236,13 +244,13 @@ bool is_iso_day(std::string_view text) {
 
 }  // namespace
 
-std::string_view text_of(DateOrder order) { return order == DateOrder::day_first ? kDayFirst : kMonthFirst; }
+std::string_view text_of(DateOrder order) { return kOrders[static_cast<std::size_t>(order)]; }
 
 std::optional<DateOrder> date_order_named(std::string_view text) {
-    if (text == kDayFirst) return DateOrder::day_first;
-    if (text == kMonthFirst) return DateOrder::month_first;
-    if (!text.empty()) throw Error(fmt::format("date_order: '{}' | '{}'", kDayFirst, kMonthFirst));
-    return std::nullopt;
+    if (text.empty()) return std::nullopt;
+    const auto order = std::ranges::find(kOrders, text);
+    if (order == kOrders.end()) throw Error(fmt::format("date_order: '{}'", fmt::join(kOrders, "' | '")));
+    return static_cast<DateOrder>(order - kOrders.begin());
 }
 
 bool DateSigns::learn(std::string_view text) {
@@ -281,22 +289,27 @@ std::optional<DateOrder> DateSigns::order() const {
 }
 
 bool DateSigns::begin_with_year() const {
-    constexpr int kDaysForEachYear = 4;
     // Contracts begin on the first of a month, year after year.
-    constexpr int kRecentYears = 10;
-    return !year_is_last && last_numbers.size() > kDaysForEachYear * (first_numbers.size() + 1) &&
+    return !year_is_last && change_as_days(last_numbers, first_numbers) &&
            full_year({first_numbers.least, 2}) >= this_year() - kRecentYears;
+}
+
+bool DateSigns::leave_year_open() const {
+    return may_begin_with_year() && !begin_with_year() && !change_as_days(first_numbers, last_numbers) &&
+           full_year({first_numbers.least, 2}) >= this_year() - kRecentYears &&
+           full_year({first_numbers.greatest, 2}) <= this_year() + 1;
 }
 
 DateFormat::Reading DateFormat::read(std::string_view text, bool with_time) const {
     const auto [day, clock, joint] = halves(text);
     const auto parts = parts_of(day);
     const auto time = time_of(clock);
-    const auto behind_year = parts && begin_with_year ? date_behind_year(*parts) : std::nullopt;
+    const bool year_first = begin_with_year || order == DateOrder::year_first;
+    const auto behind_year = parts && year_first ? date_behind_year(*parts) : std::nullopt;
     const auto dates = !parts || !time ? Dates() : behind_year ? certain(behind_year) : dates_of(*parts, languages);
     if (!dates.any()) return {.failure = Failure::no_date};
     if (dates.month_unclear) return {.failure = Failure::month_unclear};
-    if (dates.may_be_either() && !order) return {.failure = Failure::order_unclear};
+    if (dates.may_be_either() && (!order || order == DateOrder::year_first)) return {.failure = Failure::order_unclear};
     if (!with_time && !time->midnight) return {.failure = Failure::has_time};
     const bool month_first = !dates.day_first || (dates.month_first && order == DateOrder::month_first);
     auto written = date_text(month_first ? *dates.month_first : *dates.day_first);
@@ -306,7 +319,8 @@ DateFormat::Reading DateFormat::read(std::string_view text, bool with_time) cons
 
 std::string date_as_read(std::string_view text, DateOrder order) {
     const auto parts = parts_of(halves(text).date);
-    const auto dates = dates_of(*parts, Languages().set());
+    const auto dates =
+        order == DateOrder::year_first ? certain(date_behind_year(*parts)) : dates_of(*parts, Languages().set());
     return fmt::format("{} is {}", text,
                        date_in_words(order == DateOrder::day_first ? *dates.day_first : *dates.month_first));
 }

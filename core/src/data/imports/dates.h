@@ -11,10 +11,10 @@
 // Dates as people write them.
 namespace tavro {
 
-// 05/03/2024 may be either of two dates.
-enum class DateOrder { day_first, month_first };
+// 05/03/2024 may be either of two dates. The third order is only that of dates like 24/03/05 for 5 March 2024.
+enum class DateOrder { day_first, month_first, year_first };
 std::string_view text_of(DateOrder order);  // "day first"
-// None for an empty text. Refuses any other than those two.
+// None for an empty text. Refuses any other than those three.
 std::optional<DateOrder> date_order_named(std::string_view text);
 
 // What some dates show of the way they are written.
@@ -43,6 +43,10 @@ struct DateSigns {
     // Whether the dates of a column are like 24/03/05 for 5 March 2024: the first number is a recent year and stays,
     // and the last one changes as days do.
     bool begin_with_year() const;
+    // Whether they may be, although a few dates do not show it.
+    bool may_begin_with_year() const { return !year_is_last && first_numbers.size() >= 0; }
+    // Whether nothing speaks for either: the first numbers may be days as well as years of late.
+    bool leave_year_open() const;
     // Whether the order matters to any date.
     bool have_order() const { return !day_first.empty() || !month_first.empty() || !open.empty(); }
 };

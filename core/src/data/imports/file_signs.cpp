@@ -18,8 +18,11 @@ struct Learner {
     bool ended() const { return !numbers && !dates; }
 
     void learn(std::string_view cell, ColumnSigns& signs) {
-        if (numbers) numbers = learn_number(cell, signs) || feeds_numbers;
-        if (dates) dates = signs.dates.learn(cell) || feeds_dates;
+        const bool shows_number = numbers && learn_number(cell, signs);
+        const bool shows_date = dates && signs.dates.learn(cell);
+        if (!shows_number && !shows_date && names_no_value(cell)) return;
+        numbers = shows_number || (numbers && feeds_numbers);
+        dates = shows_date || (dates && feeds_dates);
     }
 
   private:
@@ -64,11 +67,11 @@ FileSigns::FileSigns(const CsvFile& csv, std::span<const std::string> types) : c
             (learning[place].feeds_numbers ? numbers_ : other_numbers).add(numbers.for_others());
             mix_currencies_ |= currencies.size() > 1;
         }
-        if (learning[place].dates && !dates.begin_with_year())
+        if (learning[place].dates && !dates.begin_with_year() && !dates.leave_year_open())
             (learning[place].feeds_dates ? dates_ : other_dates).add(dates);
     }
     if (!numbers_.comma && !numbers_.point) numbers_.add(other_numbers);
-    numbers_.semicolons = csv.delimiter == ';';
+    numbers_.comma_is_free = csv.delimiter != ',';
     const bool order_is_open = !dates_.open.empty() && !dates_.order() && !dates_.contradict();
     if (types.empty() || order_is_open) dates_.add(other_dates);
 }

@@ -79,10 +79,11 @@ std::string token_hash(std::string_view token) { return hex(sha256(token)); }
 // Who asked for the link, through their agent client: a file that comes by it is bound like one that they send.
 Person link_owner(Store& store, std::string_view token) {
     std::string email, client;
-    for (auto& link : store_reader(store)->query("SELECT person, used, client FROM _tavro_uploads "
-                                                 "WHERE token_hash=? AND NOT " +
-                                                     kLinkIsOver,
-                                                 token_hash(token))) {
+    auto db = store_reader(store);
+    for (auto& link : db->query("SELECT person, used, client FROM _tavro_uploads "
+                                "WHERE token_hash=? AND NOT " +
+                                    kLinkIsOver,
+                                token_hash(token))) {
         if (link.integer(1) != 0) refuse_used_link();
         email = link.text(0);
         client = link.text(2);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -29,6 +30,13 @@ struct ColumnMatch {
 std::vector<ColumnMatch> match_columns(const std::vector<std::string>& header, const ImportSettings& settings,
                                        const std::vector<VisibleField>& fields);
 
+// The types of the table columns that the file's columns feed, as FileSigns takes them.
+std::vector<std::string> fed_types(const std::vector<std::string>& header, const std::vector<ColumnMatch>& matches,
+                                   const std::vector<VisibleField>& fields);
+
+// How often each word stands in each table column.
+using WordCounts = std::map<std::string, std::map<std::string, std::size_t>>;
+
 // Turns the lines of a file into rows of its table. Reading a line again gives the same row, so none need be kept.
 class LineReader {
   public:
@@ -43,7 +51,8 @@ class LineReader {
     const std::vector<std::string>& columns() const { return columns_; }
 
     // Sets the values of one line, one for each column. Gives everything for which the line cannot be imported.
-    std::vector<LineFault> read(std::size_t line, std::vector<db::Value>& values);
+    // `no_values` counts the words that are read as empty cells.
+    std::vector<LineFault> read(std::size_t line, std::vector<db::Value>& values, WordCounts* no_values = nullptr);
 
     // Whether a line holds no record but a remark or a total, which has one word and numbers beside it. Two of three
     // tell: it lacks a key, its word stands where the table needs a number or a date, and its first cell is the only
@@ -58,6 +67,9 @@ class LineReader {
     const std::optional<std::string>& assumed_date() const { return date_order_.assumed; }
     // How this file was read, for the later ones of its recipe.
     EarlierFiles shown() const;
+    // What to do about rows that the recipe's earlier files have under other dates than this file gives them; empty
+    // where these files were read like this one.
+    std::string rows_of_other_order() const;
 
   private:
     // A column of the file.
@@ -74,8 +86,21 @@ class LineReader {
     // The place of the column among those of a row; a new one when it has none yet.
     std::size_t place_of(const std::string& column);
     // Numbers and dates are written alike all over a file, so all of it tells how to read each.
-    void learn_formats();
+    void learn_formats(const std::vector<ColumnMatch>& matches);
+    FileDateOrder learn_date_order() const;
+    // A date like 24/01/25, in these columns of a row, that may begin with its day or its year; empty when there is
+    // none.
+    std::string date_with_open_year(bool keyed) const;
+    // Whether the rows are told apart by this one of their columns, or replaced by it.
+    bool is_keyed(std::size_t place) const;
+    bool has_dated_key() const;
+    bool begins_with_year(const DateSigns& column) const;
+    // The same line of a later file must get the same key.
+    void refuse_keys_in_doubt() const;
+    void refuse_other_decimal_mark(std::size_t position) const;
+    void refuse_unsure_letters(std::size_t position) const;
     std::optional<CellRefusal> read_cells(std::size_t line, const Target& target, db::Value& value) const;
+    void count_words(std::size_t line, std::size_t place, WordCounts& counts) const;
 
     db::Connection& db_;
     const CsvFile& csv_;

@@ -41,11 +41,10 @@ RecipeSight sight_of_recipe(db::Connection& db, const Sight& sight, const Json& 
 std::string recipe_owner(std::string_view recipe) { return fmt::format("import:{}", recipe); }
 
 ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::string_view name) {
-    for (
-        auto& row : db.query(
-            "SELECT version, spec, coalesce(read_date_order,''), coalesce(read_decimal,''), "
-            "coalesce(read_encoding,''), coalesce(read_names,''), read_header_line FROM _tavro_import_recipes WHERE name=?",
-            name)) {
+    for (auto& row : db.query("SELECT version, spec, coalesce(read_date_order,''), coalesce(read_decimal,''), "
+                              "coalesce(read_encoding,''), coalesce(read_years_first,0), "
+                              "coalesce(read_names,''), read_header_line FROM _tavro_import_recipes WHERE name=?",
+                              name)) {
         auto settings = parse_json(row.view(1)).value_or(nullptr);
         if (!settings.is_object()) throw Error("recipe unreadable");
         const auto seen = sight_of_recipe(db, sight, settings);
@@ -57,11 +56,13 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
         }
         return {.version = row.integer(0),
                 .settings = std::move(settings),
-                .earlier = {.date_order = date_order_named(row.view(2)),
+                .earlier = {.recipe = std::string(name),
+                            .dates = {date_order_named(row.view(2))},
+                            .years_first = row.integer(5) != 0,
                             .decimal = row.text(3),
                             .encoding = row.text(4),
-                            .names = parse_json(row.view(5)).value_or(Json::array()).get<std::vector<std::string>>(),
-                            .header_line = row.maybe_integer(6)}};
+                            .names = parse_json(row.view(6)).value_or(Json::array()).get<std::vector<std::string>>(),
+                            .header_line = row.maybe_integer(7)}};
     }
     throw Error(fmt::format("recipe '{}' unknown: `import_list` lists them, `import_recipe_save` creates one", name));
 }
@@ -70,9 +71,9 @@ void remember_earlier_files(db::Connection& db, std::string_view recipe, const E
     db.run(
         "UPDATE _tavro_import_recipes SET read_date_order=coalesce(nullif(?,''),read_date_order), "
         "read_decimal=coalesce(nullif(?,''),read_decimal), read_encoding=coalesce(nullif(?,''),read_encoding), "
-        "read_names=?, read_header_line=? WHERE name=?",
-        shown.date_order ? text_of(*shown.date_order) : "", shown.decimal, shown.encoding, Json(shown.names),
-        shown.header_line, recipe);
+        "read_years_first=coalesce(nullif(?,0),read_years_first), read_names=?, read_header_line=? WHERE name=?",
+        shown.dates.order ? text_of(*shown.dates.order) : "", shown.decimal, shown.encoding, shown.years_first,
+        Json(shown.names), shown.header_line, recipe);
 }
 
 void seal_recipe_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table) {

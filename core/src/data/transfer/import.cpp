@@ -22,6 +22,7 @@
 #include "store/schema.h"
 #include "transfer/contents.h"
 #include "transfer/copying.h"
+#include "transfer/key_check.h"
 
 namespace tavro {
 
@@ -194,20 +195,6 @@ Json import_attached(db::Connection& db, const TransferContents& contents, const
     for (const auto& table : contents.tables) steps.settle_table(db, table);
     answer["note"] = kNote;
     return answer;
-}
-
-// The first page tells whether the key is right, and a file that was cut off mostly still has it.
-bool key_is_wrong(const TransferFile& file) {
-    constexpr std::uintmax_t kPageBytes = 4096;
-    if (std::filesystem::file_size(file.path) < kPageBytes) return false;
-    auto db = db::Connection::reader(file.path);
-    db.batch("PRAGMA key = \"x'" + file.key + "'\"");
-    try {
-        db.count("SELECT count(*) FROM sqlite_master");
-    } catch (const db::Error&) {
-        // The page may pass its check although the statement fails, so SQLCipher's own state is asked.
-    }
-    return db.count("PRAGMA cipher_status") == 0;
 }
 
 AttachedFile attach_source(db::Connection& db, const TransferFile& file) try {

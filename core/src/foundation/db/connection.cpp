@@ -16,11 +16,21 @@ constexpr const char* kProgress = "progress";
 Error last_error(sqlite3* db, int code) {
     const std::string message = sqlite3_errmsg(db);
     // The export of a backup passes on only the text of the error that it met.
-    if ((code & 0xff) != SQLITE_CORRUPT && message != sqlite3_errstr(SQLITE_CORRUPT)) return Error(message, code);
-    return Error(
-        "the workspace's file is damaged where this data is stored. Other tables may still work; a backup holds an "
-        "earlier state.",
-        SQLITE_CORRUPT);
+    const auto is = [&](int kind) { return (code & 0xff) == kind || message == sqlite3_errstr(kind); };
+    if (is(SQLITE_CORRUPT)) {
+        return Error(
+            "the workspace's file is damaged where this data is stored. Other tables may still work; a backup holds an "
+            "earlier state.",
+            SQLITE_CORRUPT);
+    }
+    if (is(SQLITE_FULL)) {
+        return Error(
+            "the disk is full, and nothing was written. A person can delete old copies in the folder backups/, and "
+            "`table_drop` frees a table's room. `DELETE` works too, for some thousand rows at a time, but the history "
+            "keeps what they held.",
+            SQLITE_FULL);
+    }
+    return Error(message, code);
 }
 
 void check(sqlite3* db, int code) {

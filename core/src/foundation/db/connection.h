@@ -231,8 +231,9 @@ class Connection {
     // Runs every statement of the text; rows are dropped.
     void batch(const std::string& sql);
 
-    Statement prepare(std::string_view sql) { return Statement(handle_.get(), sql); }
-    Statement prepare_only(std::string_view sql) { return Statement::only(handle_.get(), sql); }
+    // Statements and rows need the connection for as long as they live, so one that is not kept gives none.
+    Statement prepare(std::string_view sql) & { return Statement(handle_.get(), sql); }
+    Statement prepare_only(std::string_view sql) & { return Statement::only(handle_.get(), sql); }
 
     // Runs one statement and tells how many rows it changed.
     template <typename... Args>
@@ -245,7 +246,7 @@ class Connection {
     }
 
     template <typename... Args>
-    Rows query(std::string_view sql, const Args&... args) {
+    Rows query(std::string_view sql, const Args&... args) & {
         auto statement = prepare(sql);
         statement.bind_all(args...);
         return Rows(std::move(statement));

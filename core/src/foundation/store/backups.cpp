@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 #include <vector>
 
 #include "base/files.h"
@@ -21,50 +22,11 @@ namespace fs = std::filesystem;
 
 constexpr std::size_t kDailyKept = 14;
 constexpr std::size_t kViewCopiesKept = 14;
-constexpr std::string_view kBeforeDrop = "before-drop-";
+constexpr std::string_view kBeforeDrop = "before-drop-", kBeforePurge = "before-purge-";
 constexpr std::string_view kOfView = "-view";
-constexpr auto kDailyAge = std::chrono::seconds(86'401);
-constexpr std::chrono::minutes kFirstPause{1}, kLongestPause{240};
-
-fs::path backup_folder(const Store& store) { return store.data_dir() / "backups" / store.workspace(); }
-
-// "20250102T030405006"
-std::string file_time_text(Clock::time_point time) {
-    const auto millis = std::chrono::duration_cast<std::chrono::milliseconds>(time.time_since_epoch()).count() % 1000;
-    auto text = utc_text(time);
-    std::erase_if(text, [](char c) { return c == '-' || c == ':'; });
-    text[8] = 'T';
-    return fmt::format("{}{:03}", text, millis);
-}
-
-// A copy that does not fit would first take the disk's last space from everybody else.
-void require_space(db::Connection& db, const fs::path& folder) {
-    const auto needed = copy_size(db);
-    const auto free = fs::space(folder).available;
-    constexpr std::uintmax_t kMegabyte = 1'000'000;
-    if (free < needed)
-        throw Error(fmt::format("backup failed: the copy needs {} MB, and the disk has {} MB left",
-                                needed / kMegabyte + 1, free / kMegabyte));
-}
-
-void telling_failure(const std::function<void()>& step) {
-    try {
-        step();
-    } catch (const db::Error& failure) {
-        throw Error("backup failed: " + failure.message());
-    } catch (const fs::filesystem_error& failure) {
-        throw Error("backup failed: " + failure.code().message());
-    }
-}
-
-std::vector<fs::path> sorted_entries(const fs::path& folder) {
-    std::vector<fs::path> entries;
-    std::error_code error;
-    for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error))
-        entries.push_back(it->path());
-    std::ranges::sort(entries, {}, [](const fs::path& path) { return path.filename().string(); });
-    return entries;
-}
+constexpr auto kDailyAge = std::chrono::seconds(86'400);
+constexpr std::chrono::minutes kFirstPause{1}, kLongestPause{240}, kSharedFor{1};
+constexpr std::uintmax_t kMegabyte = 1'000'000;
 
 // "before-drop-<view>-view-<time>.db", while that of a table is "before-drop-<table>-<time>.db". No name of either has
 // a hyphen.
@@ -74,16 +36,78 @@ bool precedes_view_drop(std::string_view name) {
     return name.substr(0, name.rfind('-')).ends_with(kOfView);
 }
 
-// Removes the copies made before a view was dropped, except the newest ones.
-void prune_view_copies(const Store& store, std::size_t keep) {
-    std::vector<std::pair<fs::file_time_type, fs::path>> copies;
-    for (const auto& path : sorted_entries(backup_folder(store))) {
-        std::error_code error;
-        const auto time = fs::last_write_time(path, error);
-        if (!error && precedes_view_drop(path.filename().string())) copies.emplace_back(time, path);
+bool is_daily(std::string_view name) { return name.starts_with("daily-"); }
+
+// People are told to delete the other copies when the disk is full, and some of them go by themselves.
+bool stands_for_a_day(std::string_view name) { return is_daily(name) || name.starts_with("manual-"); }
+
+// What may go when the disk lacks room: first what was copied before something was dropped or replaced, then the
+// copies of days but for the newest one, each time the oldest first.
+std::vector<std::string> removable_copies(const Store& store) {
+    std::vector<std::string> of_days, names;
+    for (auto& [name, made] : list_backups(store)) {
+        if (stands_for_a_day(name))
+            of_days.push_back(std::move(name));
+        else if (name.starts_with("before-"))
+            names.push_back(std::move(name));
     }
-    std::ranges::sort(copies, std::greater());
-    for (std::size_t i = keep; i < copies.size(); ++i) remove_if_present(copies[i].second);
+    if (!of_days.empty()) names.insert(names.end(), of_days.begin(), of_days.end() - 1);
+    return names;
+}
+
+// Tells which copies free the missing room, or all that there are.
+std::string advice(const Store& store, std::uintmax_t missing) {
+    std::uintmax_t freed = 0;
+    std::vector<std::string> names;
+    for (const auto& name : removable_copies(store)) {
+        if (freed >= missing) break;
+        std::error_code error;
+        const auto size = fs::file_size(backup_folder(store) / name, error);
+        if (error) continue;
+        freed += size;
+        names.push_back(backup_name_without_object(name));
+    }
+    if (names.empty()) return {};
+    return fmt::format(". A person may delete old copies in backups/{}, which frees {} MB: {}", store.workspace(),
+                       freed / kMegabyte, join(names, ", "));
+}
+
+// A copy that does not fit would first take the disk's last space from everybody else.
+void require_space(const Store& store, db::Connection& db) {
+    const auto needed = copy_size(db);
+    const auto free = fs::space(backup_folder(store)).available;
+    if (free < needed)
+        throw Error(fmt::format("the copy needs {} MB, and the disk has {} MB left{}", needed / kMegabyte + 1,
+                                free / kMegabyte, advice(store, needed - free)));
+}
+
+void telling_failure(const std::function<void()>& step) {
+    try {
+        step();
+    } catch (const db::Error& failure) {
+        throw Error("backup failed: " + failure.message());
+    } catch (const fs::filesystem_error& failure) {
+        throw Error("backup failed: " + failure.code().message());
+    } catch (const Error& failure) {
+        throw Error(std::string("backup failed: ") + failure.what());
+    }
+}
+
+// Removes the oldest copies of a kind.
+void keep_newest(const Store& store, std::size_t keep, bool (*is_of_kind)(std::string_view)) {
+    auto copies = list_backups(store);
+    std::erase_if(copies, [&](const Backup& copy) { return !is_of_kind(copy.name); });
+    for (std::size_t i = keep; i < copies.size(); ++i) remove_if_present(backup_folder(store) / copies[i - keep].name);
+}
+
+std::chrono::seconds age(const Store& store, const Backup& copy, const platform::Uptime& now) {
+    if (copy.made && !now.run.empty() && copy.made->run == now.run) return now.time - copy.made->time;
+    std::error_code error;
+    const auto written = fs::last_write_time(backup_folder(store) / copy.name, error);
+    const auto age = fs::file_time_type::clock::now() - written;
+    // A copy of a time to come was made while the clock stood ahead, and nobody knows when.
+    if (error || age < age.zero()) return std::chrono::seconds::max();
+    return std::chrono::duration_cast<std::chrono::seconds>(age);
 }
 
 }  // namespace
@@ -108,20 +132,21 @@ void BackupCopy::begin() {
     remove_copy(part_);
     telling_failure([&] {
         db_ = store_.open_for_copy();
-        require_space(*db_, folder_);
+        require_space(store_, *db_);
         copy_.emplace(*db_, part_, store_.key_hex());
     });
 }
 
 fs::path BackupCopy::finish(std::string_view kind) {
     Clock::time_point time;
-    const auto file = [&] { return folder_ / fmt::format("{}-{}.db", kind, file_time_text(time)); };
+    const auto file = [&] { return folder_ / fmt::format("{}-{}.db", kind, backup_time_text(time)); };
     telling_failure([&] {
         copy_->write();
         copy_.reset();
         db_.reset();
         time = Clock::now();
         while (fs::exists(file())) time += std::chrono::milliseconds(1);
+        list_next_backup(store_, file().filename().string());
         fs::rename(part_, file());
     });
     turn_.unlock();
@@ -137,42 +162,47 @@ fs::path make_backup(const Store& store, std::string_view kind) {
 
 fs::path backup_before_view_drop(const Store& store, std::string_view view) {
     auto file = make_backup(store, fmt::format("{}{}{}", kBeforeDrop, view, kOfView));
-    prune_view_copies(store, kViewCopiesKept);
+    keep_newest(store, kViewCopiesKept, precedes_view_drop);
     return file;
 }
 
-std::optional<Backup> last_backup(const Store& store) {
-    std::optional<Backup> newest;
-    const auto now = fs::file_time_type::clock::now();
-    for (const auto& path : sorted_entries(backup_folder(store))) {
-        std::error_code error;
-        // A copy of a time to come was made while the clock stood ahead, and nobody knows when.
-        const auto written = fs::last_write_time(path, error);
-        const auto time = written > now ? fs::file_time_type::min() : written;
-        // The entries come in the order of their names, so the greater name wins among equal times.
-        if (!error && (!newest || time >= newest->time)) newest = {clean_utf8(path.filename().string()), time};
+std::string backup_name_without_object(const std::string& name) {
+    for (const std::string_view kind : {kBeforeDrop, kBeforePurge})
+        if (name.starts_with(kind)) return fmt::format("{}*{}", kind, name.substr(name.rfind('-')));
+    return name;
+}
+
+std::optional<std::string> last_backup(const Store& store) {
+    auto copies = list_backups(store);
+    if (copies.empty()) return std::nullopt;
+    return std::move(copies.back().name);
+}
+
+std::optional<std::string> copy_of_last_minute(const Store& store) {
+    const auto now = platform::uptime();
+    for (const auto& copy : list_backups(store) | std::views::reverse) {
+        if (age(store, copy, now) > kSharedFor) return std::nullopt;
+        if (copy.made && copy.name.starts_with(kBeforeDrop) && !precedes_view_drop(copy.name)) return copy.name;
     }
-    return newest;
+    return std::nullopt;
 }
 
-void prune_daily_backups(const Store& store, std::size_t keep) {
-    auto daily = sorted_entries(backup_folder(store));
-    std::erase_if(daily, [](const fs::path& path) { return !path.filename().string().starts_with("daily-"); });
-    for (std::size_t i = keep; i < daily.size(); ++i) remove_if_present(daily[i - keep]);
-}
+void prune_daily_backups(const Store& store, std::size_t keep) { keep_newest(store, keep, is_daily); }
 
-void DailyBackups::make_due(Store& store, Time now) {
+void DailyBackups::make_due(Store& store, const platform::Uptime& now) {
     // A copy that is under way will do for today, and the next tick sees it.
     std::unique_lock turn(store.backup_turn(), std::try_to_lock);
     if (!turn) return;
     const auto& workspace = store.workspace();
-    const auto newest = last_backup(store);
-    const bool due = !newest || newest->time < fs::file_time_type::clock::now() - kDailyAge;
+    const auto copies = list_backups(store);
+    const auto newest =
+        std::find_if(copies.rbegin(), copies.rend(), [](const Backup& copy) { return stands_for_a_day(copy.name); });
+    const bool due = newest == copies.rend() || age(store, *newest, now) > kDailyAge;
     {
         const std::lock_guard lock(mutex_);
         const auto failed = failures_.find(workspace);
         if (!due && failed != failures_.end()) failures_.erase(failed);
-        if (!due || (failed != failures_.end() && now < failed->second.next_try)) return;
+        if (!due || (failed != failures_.end() && now.time < failed->second.next_try)) return;
     }
     try {
         BackupCopy copy(store, std::move(turn));
@@ -181,19 +211,20 @@ void DailyBackups::make_due(Store& store, Time now) {
         const std::lock_guard lock(mutex_);
         failures_.erase(workspace);
     } catch (const Error& error) {
-        const auto pause = add_failure(workspace, error.what(), now);
+        const auto pause = add_failure(workspace, error.what(), now.time);
         spdlog::error("the daily backup of '{}' will be tried again in {} min: {}", workspace, pause.count(),
                       error.what());
     }
     prune_daily_backups(store, kDailyKept);
 }
 
-std::chrono::minutes DailyBackups::add_failure(const std::string& workspace, std::string reason, Time now) {
+std::chrono::minutes DailyBackups::add_failure(const std::string& workspace, std::string reason,
+                                               std::chrono::seconds now) {
     const std::lock_guard lock(mutex_);
     auto& failure = failures_.try_emplace(workspace, Failure{GrowingPause(kFirstPause, kLongestPause)}).first->second;
     const auto pause = failure.pause.take();
     failure.reason = std::move(reason);
-    failure.next_try = now + pause;
+    failure.next_try = now + std::chrono::duration_cast<std::chrono::seconds>(pause);
     return std::chrono::duration_cast<std::chrono::minutes>(pause);
 }
 

@@ -10,6 +10,7 @@
 
 #include "base/growing_pause.h"
 #include "store/attached_file.h"
+#include "store/backup_list.h"
 #include "store/store.h"
 
 // Complete copies of a workspace, encrypted with its own key, in <data>/backups/<workspace>/<kind>-<UTC time>.db. The
@@ -45,12 +46,16 @@ std::filesystem::path make_backup(const Store& store, std::string_view kind);
 // A view's drop loses no row, so only the newest 14 of these copies are kept.
 std::filesystem::path backup_before_view_drop(const Store& store, std::string_view view);
 
-struct Backup {
-    std::string name;
-    std::filesystem::file_time_type time;
-};
 // The newest file of any kind.
-std::optional<Backup> last_backup(const Store& store);
+std::optional<std::string> last_backup(const Store& store);
+
+// A copy made before a drop bears the name of what was dropped, which is not for everybody. This gives a pattern that
+// finds the file without it.
+std::string backup_name_without_object(const std::string& name);
+
+// The newest of the copies that were made before a table's drop and stay, unless it is older than a minute. Other drops
+// may rely on it as far as it holds what they drop.
+std::optional<std::string> copy_of_last_minute(const Store& store);
 
 // Removes all but the newest `keep` daily copies. Copies of other kinds neither go nor count.
 void prune_daily_backups(const Store& store, std::size_t keep);
@@ -60,10 +65,9 @@ void prune_daily_backups(const Store& store, std::size_t keep);
 // disk takes no note of them.
 class DailyBackups {
   public:
-    using Time = std::chrono::steady_clock::time_point;
-
-    // Makes the copy when the newest one of any kind is more than a day old, and thins the daily ones to 14.
-    void make_due(Store& store, Time now = std::chrono::steady_clock::now());
+    // Makes the copy when the newest one that is daily or that a person asked for is more than a day old, and thins the
+    // daily ones to 14. However the machine's clock is set, a day lasts a day while the machine runs.
+    void make_due(Store& store, const platform::Uptime& now = platform::uptime());
 
     // Why the last try failed, until there is a new copy.
     std::optional<std::string> failure(const Store& store) const;
@@ -72,10 +76,10 @@ class DailyBackups {
     struct Failure {
         GrowingPause pause;
         std::string reason = {};
-        Time next_try = {};
+        std::chrono::seconds next_try = {};
     };
     // Gives the pause until the next try.
-    std::chrono::minutes add_failure(const std::string& workspace, std::string reason, Time now);
+    std::chrono::minutes add_failure(const std::string& workspace, std::string reason, std::chrono::seconds now);
 
     mutable std::mutex mutex_;
     std::map<std::string, Failure> failures_;  // by workspace

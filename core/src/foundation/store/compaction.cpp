@@ -99,7 +99,9 @@ bool compact_store(Store& store) {
     WriterLock writer(store, "system");
     const Pages pages(writer.db());
     const CompactCopy copy(store);
-    if (!pages.worth_compacting() || !has_room(store.file().parent_path(), pages)) return false;
+    if (!pages.worth_compacting()) return false;
+    writer.use_reserve();
+    if (!has_room(store.file().parent_path(), pages)) return false;
     if (!write_anew(store, writer, copy)) return false;
     spdlog::info("the file of workspace '{}' gives {} MB back", store.workspace(), pages.free_bytes() / 1'000'000);
     return true;

@@ -23,8 +23,9 @@ class JournalFolding {
     // Has it folded however short it is.
     void ask() { asked_ = true; }
 
-  private:
     std::uintmax_t length() const;
+
+  private:
     std::chrono::milliseconds patience() const;
 
     const std::filesystem::path journal_;

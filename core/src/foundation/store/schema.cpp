@@ -543,6 +543,28 @@ void add_headers_of_recipes(db::Connection& db) {
     add_column(db, {"_tavro_import_recipes", "read_header_line", "INTEGER"});
 }
 
+// An import names the write that brought its rows (import_id in the history). Only imports write the tables of recipes,
+// so there the newest writes are those of the newest imports.
+constexpr const char* kWritesOfImports = R"sql(
+WITH imports AS (
+    SELECT id, table_name, inserted, row_number() OVER (PARTITION BY table_name ORDER BY id DESC) AS place
+    FROM _tavro_imports WHERE recipe IS NOT NULL AND dry_run=0 AND inserted>0),
+writes AS (
+    SELECT table_name, import_id, count(*) AS inserted,
+        row_number() OVER (PARTITION BY table_name ORDER BY max(id) DESC) AS place
+    FROM _tavro_history WHERE op='insert' AND table_name IN (SELECT table_name FROM imports)
+    GROUP BY table_name, import_id)
+UPDATE _tavro_imports SET write_number=import_id FROM imports JOIN writes USING(table_name, place, inserted)
+WHERE _tavro_imports.id=imports.id)sql";
+
+void tell_what_imports_brought(db::Connection& db) {
+    add_column(db, {"_tavro_import_recipes", "read_years_first", "INTEGER"});
+    add_column(db, {"_tavro_imports", "write_number", "INTEGER"});
+    db.batch(kWritesOfImports);
+    // An earlier build also noted the usual order where no file had shown it. The stored files tell which it was.
+    db.batch("UPDATE _tavro_import_recipes SET read_date_order=NULL WHERE read_date_order='day first'");
+}
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -584,6 +606,7 @@ constexpr Step kSteps[] = {
     {24, note_what_streams_read},
     {25, note_changing_lists},
     {27, add_headers_of_recipes},
+    {28, tell_what_imports_brought},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "db/statement_cache.h"
+#include "store/disk_reserve.h"
 #include "store/journal.h"
 #include "store/layout.h"
 #include "store/reader_pool.h"
@@ -33,6 +34,8 @@ constexpr int kStepsOfWork = 100'000;
 // Whoever waits for the writer's turn holds up nobody.
 constexpr std::chrono::seconds kPatienceForTurn{10};
 constexpr std::chrono::milliseconds kPauseOfFolding{5};
+// SQLite's own limit.
+constexpr std::int64_t kMostPages = 4294967294;
 constexpr std::string_view kPlainHeader = "SQLite format 3";
 
 void make_folder(const std::filesystem::path& folder, std::string_view what) {
@@ -101,6 +104,7 @@ class Store::Connections {
         try {
             install_functions(writer_);
             write_->begin(actor);
+            limit_growth();
         } catch (...) {
             unlock_writer();
             throw;
@@ -112,6 +116,10 @@ class Store::Connections {
         last_write_ = writer_used_ = std::chrono::steady_clock::now();
         write_->end();
         restore_writer();
+        if (loan_) return_reserve();
+        // Where the journal cannot grow, the next write begins at its start.
+        else if (store_.hooks_.reserve && store_.hooks_.reserve->is_needed())
+            checkpoint_at_once(SQLITE_CHECKPOINT_PASSIVE);
         const bool schema_changed = notice_schema();
         ++writes_;
         turns_.unlock();
@@ -137,6 +145,25 @@ class Store::Connections {
     void sync_commits() {
         commits_synced_ = true;
         writer_.batch("PRAGMA synchronous=FULL");
+    }
+
+    // The journal may hold rows for which the file had no room to grow, so it is emptied first. If the reserve is too
+    // small for that, it would be gone for nothing.
+    void use_reserve() {
+        auto* reserve = store_.hooks_.reserve;
+        if (loan_ || !reserve || !reserve->is_needed()) return;
+        loan_.emplace(reserve);
+        const auto size = writer_.count("PRAGMA page_count") * writer_.count("PRAGMA page_size");
+        const auto room =
+            std::filesystem::file_size(store_.file_) + std::filesystem::space(store_.file_.parent_path()).available;
+        if (static_cast<std::uintmax_t>(size) > room) {
+            loan_.reset();
+            return;
+        }
+        checkpoint_at_once(SQLITE_CHECKPOINT_TRUNCATE);
+        last_change_ = writer_.count("SELECT max(id) FROM _tavro_history");
+        // What is deleted would otherwise be overwritten, and that goes through the journal too.
+        writer_.batch(fmt::format("PRAGMA secure_delete=FAST; PRAGMA max_page_count={}", kMostPages));
     }
 
     std::chrono::steady_clock::time_point last_write() const { return last_write_; }
@@ -205,6 +232,64 @@ class Store::Connections {
             spdlog::error("the tables of '{}' cannot be read: {}", store_.workspace_, error.what());
             return true;
         }
+    }
+
+    // The last room on the disk is for the journal: without one no write could fill what is free in the workspace's
+    // file.
+    void limit_growth() {
+        const auto* reserve = store_.hooks_.reserve;
+        const bool limited = reserve && reserve->is_needed();
+        if (!limited && !growth_limited_) return;
+        auto most = kMostPages;
+        if (limited) {
+            const auto room = std::filesystem::space(store_.file_.parent_path()).available;
+            const auto spare = room - std::min(room, reserve->for_journal());
+            most = writer_.count("PRAGMA page_count") +
+                   static_cast<std::int64_t>(spare) / writer_.count("PRAGMA page_size");
+        }
+        writer_.batch(fmt::format("PRAGMA max_page_count={}", most));
+        growth_limited_ = limited;
+    }
+
+    // Whoever still reads is not waited for. False when the journal holds more than the file afterwards.
+    bool checkpoint_at_once(int mode) noexcept {
+        int length = 0, copied = 0;
+        sqlite3_busy_timeout(writer_.handle(), 0);
+        const auto result = sqlite3_wal_checkpoint_v2(writer_.handle(), "main", mode, &length, &copied);
+        sqlite3_busy_timeout(writer_.handle(), db::kBusyTimeoutMs);
+        return result == SQLITE_OK && copied == length;
+    }
+
+    // The history holds a deleted row twice, in the entry of its insertion and in that of its deletion, so that a
+    // DELETE takes more room than it frees. On a full disk one of the two has to do.
+    void forget_repeated_rows() noexcept {
+        try {
+            db::WriteTransaction transaction(writer_);
+            writer_.run(
+                "CREATE TEMP TABLE repeated AS SELECT DISTINCT i.id, i.at, i.actor, i.import_id, i.table_name, i.row_key "
+                "FROM main._tavro_history d CROSS JOIN main._tavro_history i ON i.table_name=d.table_name "
+                "AND i.row_key=d.row_key WHERE d.id>? AND d.op='delete' AND i.id<d.id AND i.op='insert' AND i.new=d.old",
+                last_change_);
+            // SQLite joins pages that have become nearly empty only when rows are deleted, and not when they shrink.
+            writer_.batch(
+                "DELETE FROM main._tavro_history WHERE id IN (SELECT id FROM temp.repeated);"
+                "INSERT INTO main._tavro_history(id,at,actor,import_id,table_name,row_key,op) "
+                "SELECT *, 'insert' FROM temp.repeated ORDER BY id; DROP TABLE temp.repeated");
+            transaction.commit();
+        } catch (const std::exception& error) {
+            spdlog::warn("the history of '{}' keeps deleted rows twice: {}", store_.workspace_, error.what());
+        }
+    }
+
+    // The journal keeps its length while it is short, because the next writes need one even where the workspace's file
+    // has room for them.
+    void return_reserve() noexcept {
+        checkpoint_at_once(SQLITE_CHECKPOINT_PASSIVE);
+        forget_repeated_rows();
+        sqlite3_exec(writer_.handle(), "PRAGMA secure_delete=ON", nullptr, nullptr, nullptr);
+        const bool is_long = journal_.length() > store_.hooks_.reserve->whole();
+        if (!checkpoint_at_once(is_long ? SQLITE_CHECKPOINT_TRUNCATE : SQLITE_CHECKPOINT_PASSIVE)) journal_.ask();
+        loan_.reset();
     }
 
     // Copies into the file what no read needs in the journal any more, while others write. False when the file does not
@@ -288,6 +373,9 @@ class Store::Connections {
     std::atomic<std::chrono::steady_clock::time_point> writer_used_ = std::chrono::steady_clock::now();
     std::atomic<std::chrono::steady_clock::time_point> last_write_ = std::chrono::steady_clock::now();
     bool commits_synced_ = false;
+    std::optional<DiskReserve::Loan> loan_;
+    bool growth_limited_ = false;
+    std::int64_t last_change_ = 0;  // before the write that uses the reserve
     JournalFolding journal_{store_.file_};
     std::optional<std::int64_t> seen_schema_;
     WriterTurns turns_{kWaitingSideWrites, [this](const auto& batch) { commit_side_writes(batch); }};
@@ -351,7 +439,7 @@ std::optional<Reader> Reader::find_equipped(Store& store, std::string_view name)
     return Reader(store, std::move(idle));
 }
 
-db::Connection& Reader::operator*() { return lent_->db; }
+db::Connection& Reader::operator*() & { return lent_->db; }
 
 void Reader::equipped(std::string name, std::any equipment) {
     reusable_ = true;
@@ -373,6 +461,8 @@ WriterLock::WriterLock(Store& store, std::string_view actor)
     : store_(store), db_(store.connections_->lock_writer(actor)) {}
 
 bool WriterLock::wanted() const { return store_.connections_->writer_wanted(); }
+
+void WriterLock::use_reserve() { store_.connections_->use_reserve(); }
 
 void WriterLock::sync_commits() { store_.connections_->sync_commits(); }
 

@@ -19,6 +19,7 @@
 // A connection that has met a damaged page is replaced afterwards, so the sound tables go on working.
 namespace tavro {
 
+class DiskReserve;
 class Store;
 struct ScriptMasks;
 struct PooledReader;
@@ -36,6 +37,8 @@ struct StoreHooks {
     // interrupted process left, and only a higher wing understands. If it fails, the workspace opens all the same, and
     // the next start tries again.
     std::function<void(db::Connection&)> at_opening = nullptr;
+    // The room for writes that free some. It outlives the store. None for a command that only runs once.
+    DiskReserve* reserve = nullptr;
     // Called again and again while the opening brings the file up to date, which can take minutes.
     std::function<void()> at_work = nullptr;
 };
@@ -112,6 +115,32 @@ class Store {
     std::unique_ptr<Connections> connections_;
 };
 
+// What a Reader offers that is not kept in a variable. Its connection goes back to the pool at the end of the
+// expression, so only finished values come out of it, and no rows that are still to be read.
+class PassingReader {
+  public:
+    explicit PassingReader(db::Connection& db) : db_(db) {}
+    // For a function that is done with the connection when it returns.
+    operator db::Connection&() && { return db_; }
+
+    PassingReader* operator->() { return this; }
+    template <typename T, typename... Args>
+    std::optional<T> find(std::string_view sql, const Args&... args) {
+        return db_.find<T>(sql, args...);
+    }
+    template <typename... Args>
+    std::int64_t count(std::string_view sql, const Args&... args) {
+        return db_.count(sql, args...);
+    }
+    template <typename... Args>
+    std::vector<std::string> texts(std::string_view sql, const Args&... args) {
+        return db_.texts(sql, args...);
+    }
+
+  private:
+    db::Connection& db_;
+};
+
 // A read-only connection, borrowed from the store's pool for as long as this object lives: opening one costs most of a
 // millisecond. Its authorizer and progress handler are removed when it returns. Whoever installs functions, views or
 // settings on it must call spent() or equipped().
@@ -125,8 +154,10 @@ class Reader {
     // An idle reader that was equipped under this name, if the pool has one.
     static std::optional<Reader> find_equipped(Store& store, std::string_view name);
 
-    db::Connection& operator*();
-    db::Connection* operator->() { return &**this; }
+    db::Connection& operator*() &;
+    db::Connection* operator->() & { return &**this; }
+    PassingReader operator*() && { return PassingReader(**this); }
+    PassingReader operator->() && { return PassingReader(**this); }
 
     // Closes the connection afterwards instead of returning it to the pool.
     void spent() { reusable_ = false; }
@@ -156,6 +187,8 @@ class WriterLock {
     db::Connection& db() { return db_; }
     // Whether somebody else waits for the writer. Long work then ends its transaction early and takes another turn.
     bool wanted() const;
+    // For a write that frees room: on a disk that is nearly full it may use the reserve, which comes back at the end.
+    void use_reserve();
     // From now on a commit is on the disk when it returns. Otherwise a power cut may take back the last ones.
     void sync_commits();
 

@@ -49,7 +49,8 @@ class Parts {
     template <typename Part, typename Read>
     Part read(const char* what, Part empty, Read&& read) {
         try {
-            return read(*store_reader(store_));
+            auto db = store_reader(store_);
+            return read(*db);
         } catch (const db::Error& error) {
             spdlog::warn("a part of the health report of '{}' stays empty: {}", store_.workspace(), error.what());
             if (!contains(unread_, what)) unread_.emplace_back(what);
@@ -115,15 +116,6 @@ Names waiting_changes(db::Connection& db, const VisibleStreams& visible, bool se
                         sees_everything ? error : "`outbox_list` tells why"));
     }
     return problems;
-}
-
-// A copy made before a drop bears the name of what was dropped.
-std::string backup_name(const Backup& backup, bool sees_everything) {
-    const auto end = backup.name.rfind('-');
-    for (const std::string_view kind : {"before-drop", "before-purge"})
-        if (!sees_everything && backup.name.starts_with(kind) && end > kind.size())
-            return std::string(kind) + backup.name.substr(end);
-    return backup.name;
 }
 
 const std::string kLastRuns = fmt::format(R"sql(WITH RECURSIVE {}
@@ -288,7 +280,8 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     });
     const auto questions =
         parts.read("questions", std::size_t{0}, [&](auto&) { return question_list(caller)["questions"].size(); });
-    const auto backup = last_backup(caller.store);
+    auto backup = last_backup(caller.store);
+    if (backup && !known.sight.sees_everything()) backup = backup_name_without_object(*backup);
     const auto changed = parts.read("MCP tools", none, mcp_pending_drifts);
     const auto servers = parts.read("MCP servers", none, mcp_troubled_servers);
     auto refusals = parts.read("sign-ins", Names(), failed_connection_checks);
@@ -356,7 +349,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
                    {"mcp_tool_drift", changed},
                    {"mcp_connections", servers},
                    {"sealed_tables", sealed},
-                   {"last_backup", backup ? Json(backup_name(*backup, known.sight.sees_everything())) : Json()},
+                   {"last_backup", or_null(backup)},
                    {"encrypted_at_rest", caller.store.encrypted_at_rest()}});
     return {std::move(report), std::move(problems)};
 }

@@ -134,6 +134,7 @@ void name_unserved_workspaces(ServerState& state) {
 }
 
 void schedules_backups_tick(ServerState& state) {
+    state.disk_reserve.renew();
     for (Store* store : state.registry.list()) {
         if (state.stop.raised()) return;
         run_due_schedules(state.run_services(), *store);
@@ -173,11 +174,12 @@ void keep_others_out(const std::filesystem::path& data_dir) {
     if (fs::exists(data_dir) && (fs::status(data_dir).permissions() & writable_by_others) != fs::perms::none)
         spdlog::warn("other users of this machine can replace the data, because they may write to the folder {}",
                      data_dir.string());
-    for (const auto* name : {"ws", "backups", "extensions"}) {
+    for (const auto* name : {"ws", "backups", "extensions", "reserve"}) {
         try {
             const auto folder = data_dir / name;
             if (!fs::exists(folder)) continue;
             make_private(folder);
+            if (!fs::is_directory(folder)) continue;
             for (const auto& entry : fs::recursive_directory_iterator(folder))
                 if (!entry.is_symlink()) make_private(entry.path());
         } catch (const fs::filesystem_error& error) {

@@ -13,8 +13,9 @@ namespace tavro {
 
 namespace {
 
-StoreHooks store_hooks(std::stop_token stop, std::function<void()> at_work) {
+StoreHooks store_hooks(std::stop_token stop, DiskReserve& reserve, std::function<void()> at_work) {
     auto hooks = script_functions();
+    hooks.reserve = &reserve;
     hooks.at_work = std::move(at_work);
     hooks.install_functions = [install = hooks.install_functions, stop](Store& store, db::Connection& db) {
         install(store, db);
@@ -46,8 +47,11 @@ BrowserHub::Hooks hub_hooks(ServerState& server) {
 ServerState::ServerState(Settings given, std::string master_key, std::function<void()> at_work)
     : settings(std::move(given)),
       registry(settings.data_dir, std::move(master_key), settings.workspace,
-               store_hooks(stop.token(), std::move(at_work))),
-      hub(hub_hooks(*this), {.local_addresses = settings.local_addresses}) {}
+               store_hooks(stop.token(), disk_reserve, std::move(at_work))),
+      hub(hub_hooks(*this), {.local_addresses = settings.local_addresses}) {
+    // Not earlier, because a workspace that opens needs a little room itself.
+    disk_reserve.renew();
+}
 
 ServerState::~ServerState() {
     stop.raise();

@@ -23,6 +23,7 @@
 #include "state/failed_tokens.h"
 #include "state/settings.h"
 #include "store/backups.h"
+#include "store/disk_reserve.h"
 #include "store/registry.h"
 #include "telemetry/telemetry.h"
 #include "writeback/sender.h"
@@ -54,6 +55,7 @@ struct ServerState {
     std::optional<Digest> provision_digest;  // absent: provisioning is off
 
     CancelFlag stop;
+    DiskReserve disk_reserve{settings.data_dir};
     WorkspaceRegistry registry;
     DailyBackups daily_backups;
     net::HttpClient http{settings.local_addresses};

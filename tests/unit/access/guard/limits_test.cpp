@@ -145,7 +145,10 @@ TEST_F(SqlLimits, StatementsFromOutsideShareOneGigabyte) {
         EXPECT_THAT(limited(median), HasSubstr("needs too much memory"));
         EXPECT_EQ(refusal(sort_of(8)), "");
         // The server's own work, on a thread without an account.
-        Thread([&] { EXPECT_EQ(error_of([&] { store_reader(space.store)->run(sort_of(40)); }), ""); }).join();
+        Thread([&] {
+            auto db = store_reader(space.store);
+            EXPECT_EQ(error_of([&] { db->run(sort_of(40)); }), "");
+        }).join();
     }
     EXPECT_EQ(refusal(sort_of(40)), "");
 }

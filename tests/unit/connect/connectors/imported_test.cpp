@@ -227,7 +227,7 @@ TEST_F(Import, ARefusedFileCostsNoBackup) {
               "the transfer key does not open this file");
     EXPECT_FALSE(last_backup(target));
     move();
-    EXPECT_THAT(last_backup(target).value().name, StartsWith("before-import-"));
+    EXPECT_THAT(last_backup(target).value(), StartsWith("before-import-"));
 }
 
 TEST_F(Import, AChangeThatWaitsInTheSourceIsUndoneSoThatItsRowFollowsTheProvider) {

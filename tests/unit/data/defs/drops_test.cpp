@@ -57,11 +57,38 @@ TEST_F(TableDrops, TheCopyHoldsAllThatIsLostWhileOthersWriteElsewhere) {
     auto copy = db::Connection::reader(file);
     copy.batch("PRAGMA key = \"x'" + space.store.key_hex() + "'\"");
     EXPECT_EQ(copy.count("SELECT count(*) FROM orders"), 1);
-    EXPECT_EQ(copy.count("SELECT count(*) FROM people"), 0)
-        << "the copy is of the moment at which the table was closed";
+    EXPECT_EQ(copy.count("SELECT count(*) FROM people"), 1);
     EXPECT_EQ(space.rows("SELECT count(*) FROM people"), "2");
     table_define({space, full_person()}, {.name = "orders", .columns = {{"code", "text"}}});
     EXPECT_EQ(write("orders"), "");
+}
+
+TEST_F(TableDrops, ShareACopyThatHoldsTheirTablesAsTheyWere) {
+    const Caller ana(space, full_person());
+    for (const auto* name : {"same", "changed", "described", "again"}) {
+        table_define(ana, {.name = name, .columns = {{"code", "text"}}});
+        EXPECT_EQ(write(name), "");
+    }
+    EXPECT_EQ(table_drop(ana, "people")["backup"], nullptr) << "an empty table needs no copy";
+    const auto first = table_drop(ana, "orders")["backup"];
+    EXPECT_THAT(first.text(), testing::StartsWith("before-drop-orders-"));
+    EXPECT_EQ(table_drop(ana, "same")["backup"], first);
+
+    space.execute("UPDATE changed SET code='b'");
+    const auto second = table_drop(ana, "changed")["backup"];
+    EXPECT_THAT(second.text(), testing::StartsWith("before-drop-changed-"));
+    table_define(ana, {.name = "described", .columns = {{"code", "text"}}, .description = "new"});
+    EXPECT_THAT(table_drop(ana, "described")["backup"].text(), testing::StartsWith("before-drop-described-"));
+    table_drop(ana, "again");
+    table_define(ana, {.name = "again", .columns = {{"code", "text"}}});
+    EXPECT_EQ(write("again"), "");
+    EXPECT_THAT(table_drop(ana, "again")["backup"].text(), testing::StartsWith("before-drop-again-"));
+
+    // Old copies before a view's drop go by themselves.
+    table_define(ana, {.name = "last", .columns = {{"code", "text"}}});
+    EXPECT_EQ(write("last"), "");
+    backup_before_view_drop(space, "v");
+    EXPECT_THAT(table_drop(ana, "last")["backup"].text(), testing::StartsWith("before-drop-last-"));
 }
 
 TEST_F(TableDrops, LikeThoseOfViewsAndQuestionsNeedTheRightDestructive) {

@@ -40,10 +40,14 @@ class Views : public testing::Test {
 TEST_F(Views, APersistedViewIsComputedWhileOthersWrite) {
     define("slow", "SELECT id FROM orders", true);
     std::future<void> write;
-    store_reader(shop)->define("written_meanwhile", 0, db::Purity::changing, [&](db::Call& call) {
+    const auto write_meanwhile = [&](db::Call& call) {
         write = std::async(std::launch::async, [&] { shop.execute("DELETE FROM orders"); });
         call.result(std::int64_t{write.wait_for(std::chrono::seconds(10)) == std::future_status::ready});
-    });
+    };
+    {
+        auto pooled = store_reader(shop);
+        pooled->define("written_meanwhile", 0, db::Purity::changing, write_meanwhile);
+    }
     with_writer(shop, "ana", [](db::Connection& db) {
         db.define("written_meanwhile", 0, db::Purity::changing, [](db::Call&) {});
         db.run("UPDATE _tavro_matviews SET sql='SELECT written_meanwhile() AS done, count(*) AS orders FROM orders'");
@@ -180,9 +184,10 @@ TEST_F(Views, AnEndlessPersistedViewHoldsUpNobodyAndEndsWithItsCaller) {
     const Caller waiting(shop, ana, gone.token());
     auto defined = std::async(std::launch::async, [&] {
         return error_of([&] {
-            view_define(waiting, {.name = "endless",
-                                  .sql = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n) SELECT i FROM n",
-                                  .persisted = true});
+            view_define(waiting,
+                        {.name = "endless",
+                         .sql = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n) SELECT i FROM n",
+                         .persisted = true});
         });
     });
     ASSERT_TRUE(test::eventually([&] { return files() > usual; }));

@@ -86,7 +86,8 @@ TEST(ImportCells, ConvertByColumnType) {
         {"Oui", "boolean", "auto", "1"},
         {"VRAI", "boolean", "auto", "1"},
         {"FAUX", "boolean", "auto", "0"},
-        {"2", "boolean", "auto", "'2' is not a boolean"},
+        {"2", "boolean", "auto",
+         "'2' is not a boolean (1, o, y, oui, yes, true, vrai for yes; 0, n, no, non, faux, false for no)"},
 
         {"5/3/2024", "date", "auto", R"("2024-03-05")"},
         {"05.03-2024", "date", "auto", R"("2024-03-05")"},

@@ -7,6 +7,7 @@
 
 #include "imports/file_profile.h"
 #include "imports/import_run.h"
+#include "store/compaction.h"
 #include "support/full_disk.h"
 #include "support/policy_space.h"
 
@@ -58,6 +59,23 @@ TEST(Files, AreStoredUnderACleanNameAndFoundByIdAndName) {
 
     EXPECT_EQ(file_put({space, full_person()}, "<>/", "x")["name"], "file");
     EXPECT_EQ(file_put({space, full_person()}, std::string(300, 'n'), "x")["name"], std::string(120, 'n'));
+}
+
+TEST(Files, TheNewestIsTheLastThatCameWhateverTheClockSays) {
+    Space space;
+    const auto newest = [&](const char* text) {
+        const auto file = file_put({space, full_person()}, "prices", text)["file"];
+        EXPECT_EQ(load_stored_file(*store_reader(space), Sight::without_policy(full_person()), "prices").bytes, text);
+        EXPECT_EQ(file_list(space)["files"][0]["file"], file);
+        return file;
+    };
+    newest("old");
+    space.execute("UPDATE _tavro_files SET uploaded_at='2999-01-01'");
+    const auto erased = newest("wrong");
+    space.execute("DELETE FROM _tavro_files WHERE id='" + erased.get<std::string>() + "'");
+    newest("new");
+    rewrite_store(space);
+    newest("newer");
 }
 
 TEST(Files, OfOneNameAreFirstTheReadersOwnAndLastThoseOfPeopleWithHiddenData) {

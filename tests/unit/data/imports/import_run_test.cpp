@@ -8,6 +8,7 @@
 
 #include "base/cancel.h"
 #include "catalog/tables.h"
+#include "guard/agent_write.h"
 #include "imports/files.h"
 #include "imports/recipes.h"
 #include "support/eventually.h"
@@ -215,6 +216,8 @@ TEST_F(WrittenFiles, AreReadAsAWhole) {
         {"id;pieces;price\n1;1,000;0,25\n", "1 0.25"},
         {"id;pieces;price\n1;1,000;2.50\n", "1000 2.5"},
         {"id;pieces\n1;1,000\n", "? 1000"},
+        {"id\tpieces\n1\t1,000\n", "? 1000"},
+        {"id,pieces\n1,\"1,000\"\n", "1000"},
         {"id;price;place\n1;12,50;52.123\n", "? 12.5 52.123"},
         {"id;price;place\n1;1.250;2,5\n2;1.250,75;\n", "1250.0 2.5"},
     };
@@ -240,6 +243,24 @@ TEST_F(WrittenFiles, AreRefusedWithAllThatContradicts) {
         refusal(true, payments),
         "the column 'price' holds several currencies ($, EUR): feed it to a text column with `columns`, or leave it "
         "out");
+}
+
+TEST_F(Imports, ReadWordsForNoValueAsEmptyCells) {
+    table_define(
+        {space, full_person()},
+        {.name = "visits",
+         .columns =
+             {{"id", "integer"}, {"day", "date"}, {"amount", "real"}, {"paid", "boolean"}, {"code"}, {"more", "json"}},
+         .primary_key = {"id"}});
+    put("id,day,amount,paid,code,more\n1,NA,N/A,NA,NA,null\n2,\\N,NULL,yes,\\N,1\nNA,,1,,x,\n3,#N/A,N/A,no,,\n");
+    const Json visits = {{"table", "visits"}, {"accept_rejects", true}};
+    const auto dry = run(true, visits);
+    EXPECT_EQ(json_text(dry["read_as_empty"]),
+              R"({"amount":{"N/A":2,"NULL":1},"day":{"#N/A":1,"NA":1,"\\N":1},"id":{"NA":1},"paid":{"NA":1}})");
+    EXPECT_EQ(json_text(dry["rejects_sample"]), R"([{"line":4,"reason":"key 'id' is empty"}])");
+    run(false, visits);
+    EXPECT_EQ(space.rows("SELECT id, day, amount, paid, code, more FROM visits"),
+              "1,null,null,null,NA,null 2,null,null,1,\\N,1 3,null,null,0,null,null");
 }
 
 TEST_F(Imports, NeedADryRunOfTheSameContentAndSettings) {
@@ -594,6 +615,142 @@ TEST_F(Recipes, ReadLaterFilesLikeTheEarlierOnes) {
     put("id;day;amount\n4;01/02/2026;1\n");
     load(monthly);
     EXPECT_EQ(stored(), "1 2025-12-30 0.25|2 2026-01-02 1.25|3 2026-02-13 1.0|4 2026-02-01 1.0");
+}
+
+// Recipes whose lines have no number of their own, as those of most banks.
+class PaymentRecipes : public Recipes {
+  protected:
+    PaymentRecipes() {
+        table_define({space, full_person()}, {.name = "payments",
+                                              .columns = {{"day", "date"}, {"amount", "real"}, {"client"}},
+                                              .primary_key = {"day", "amount", "client"}});
+        save(kBank, "bank");
+    }
+
+    const Json kBank = {{"table", "payments"}, {"key_columns", {"day", "amount", "client"}}};
+
+    // As an agent does it, who names the file by its id.
+    Json load_file(const Json& file, Json settings = Json::object()) {
+        ImportRequest request{.file = file, .recipe = "bank", .settings = std::move(settings)};
+        auto dry = import_run({space, full_person()}, request);
+        request.dry_run = false;
+        import_run({space, full_person()}, request);
+        return dry;
+    }
+    Json put_file(const char* name, const std::string& text) {
+        return file_put({space, full_person()}, name, text)["file"];
+    }
+    std::string payments() { return space.rows("SELECT day, amount, client FROM payments ORDER BY day, client"); }
+};
+
+TEST_F(PaymentRecipes, AskForTheOrderOfTheDatesInTheirKey) {
+    const auto first = put_file("a.csv", "day,amount,client\n01/02/2026,4.5,Coffee\n");
+    EXPECT_EQ(error_of([&] { load_file(first); }),
+              "this recipe tells its rows apart by dates that may be either of two: 01/02/2026 is 1 February 2026 with "
+              "date_order='day first', and 01/02/2026 is 2 January 2026 with date_order='month first'. Ask the user "
+              "which is right, and give that one");
+    load_file(first, {{"date_order", "month first"}});
+    load_file(put_file("b.csv", "day,amount,client\n01/02/2026,4.5,Coffee\n01/03/2026,5,Tea\n"));
+    EXPECT_EQ(payments(), "2026-01-02,4.5,Coffee 2026-01-03,5.0,Tea");
+
+    save({{"table", "none"}}, "bank");
+    const auto alone = import_run({space, full_person()}, {.file = first, .settings = kBank});
+    EXPECT_THAT(alone["date_order_assumed"].text(), HasSubstr("the key holds dates"))
+        << "an import without a recipe tells";
+}
+
+TEST_F(PaymentRecipes, AskWhetherTheYearComesFirst) {
+    for (const auto& [order, day] : {std::pair{"year first", "2024-01-25"}, {"day first", "2025-01-24"}}) {
+        const auto file = put_file("a.csv", "day,amount,client\n24/01/25,1,a\n");
+        EXPECT_EQ(
+            error_of([&] { load_file(file); }),
+            "this recipe tells its rows apart by dates that may begin with their day or their year: 24/01/25 is 24 "
+            "January 2025 with date_order='day first', and 24/01/25 is 25 January 2024 with date_order='year "
+            "first'. Ask the user which is right, and give that one");
+        load_file(file, {{"date_order", order}});
+        load_file(put_file("b.csv", "day,amount,client\n24/01/25,1,a\n"));
+        EXPECT_EQ(payments(), std::string(day) + ",1.0,a");
+        space.execute(
+            "DELETE FROM payments; DELETE FROM _tavro_imports; "
+            "UPDATE _tavro_import_recipes SET read_date_order=NULL, read_years_first=NULL");
+    }
+}
+
+TEST_F(PaymentRecipes, KnowThatTheYearComesFirstWhenAFileIsTooShortToShowIt) {
+    load_file(put_file("a.csv", "day,amount,client\n26/01/13,1,a\n26/01/28,2,b\n26/02/05,3,c\n"));
+    load_file(put_file("b.csv", "day,amount,client\n26/02/05,3,c\n"));
+    EXPECT_EQ(payments(), "2026-01-13,1.0,a 2026-01-28,2.0,b 2026-02-05,3.0,c");
+}
+
+TEST_F(PaymentRecipes, TellWhichRowsAWrongOrderLeavesAndHowToRemoveThem) {
+    const auto first = put_file("a.csv", "day,amount,client\n01/02/2026,4.5,Coffee\n");
+    load_file(first, {{"date_order", "day first"}});
+    with_writer(space.store, "x", [](db::Connection& db) {
+        db.run("INSERT INTO payments(day,amount,client) VALUES('2026-03-03',1,'By hand')");
+    });
+    const auto second = put_file("b.csv", "day,amount,client\n01/02/2026,4.5,Coffee\n01/30/2026,5,Tea\n");
+    const auto hint = error_of([&] { load_file(second); });
+    EXPECT_THAT(hint,
+                HasSubstr("load them again with it. Their 1 row(s) in 'payments' would then stay beside the new ones"));
+    EXPECT_THAT(hint, HasSubstr(fmt::format("those that came from a.csv ({}). So remove them", first.text())));
+    const Json other = {{"date_order", "month first"}};
+    const auto dry = import_run({space, full_person()}, {.file = second, .recipe = "bank", .settings = other});
+    EXPECT_THAT(dry["earlier_rows"].text(),
+                StartsWith("the earlier files of this recipe were read day first. If that was "
+                           "wrong, load them again. Their 1 row(s)"));
+
+    save({{"table", "none"}}, "bank");
+    sql_execute({space, full_person()}, hint.substr(hint.find("DELETE FROM")), Json::array());
+    save(kBank, "bank");
+    EXPECT_FALSE(load_file(first, other).contains("earlier_rows"));
+    load_file(second);
+    EXPECT_EQ(payments(), "2026-01-02,4.5,Coffee 2026-01-30,5.0,Tea 2026-03-03,1.0,By hand");
+}
+
+TEST_F(PaymentRecipes, NameNoHiddenKeyInTheirAdvice) {
+    table_define(
+        {space, full_person()},
+        {.name = "visits", .columns = {{"id", "integer"}, {"day", "date"}, {"client"}}, .primary_key = {"id"}});
+    space.execute("CREATE UNIQUE INDEX visits_key ON visits(day, client)");
+    save({{"table", "visits"}, {"key_columns", {"day", "client"}}}, "bank");
+    load_file(put_file("a.csv", "day,client\n01/02/2026,Ana\n"), {{"date_order", "day first"}});
+    auto bob = person({"read", "write"}, {"visits.id"});
+    const auto file = file_put({space, bob}, "b.csv", "day,client\n01/30/2026,Ana\n")["file"];
+    const auto hint = error_of([&] { import_run({space, bob}, {.file = file, .recipe = "bank"}); });
+    EXPECT_THAT(hint, testing::EndsWith("Somebody who sees the whole key of the table removes them first"));
+}
+
+TEST_F(PaymentRecipes, LearnTheOrderFromStoredFilesWhereNoneIsNoted) {
+    load_file(put_file("a.csv", "day,amount,client\n01/30/2026,5,Tea\n"));
+    load_file(put_file("b.csv", "day,amount,client\n01/02/2026,4.5,Coffee\n"));
+    const auto forget = [&] { space.execute("UPDATE _tavro_import_recipes SET read_date_order=NULL"); };
+    forget();
+    load_file(put_file("c.csv", "day,amount,client\n01/02/2026,4.5,Coffee\n"));
+    EXPECT_EQ(payments(), "2026-01-02,4.5,Coffee 2026-01-30,5.0,Tea");
+
+    // An earlier release read a file without such a day in the usual order.
+    forget();
+    space.execute("DELETE FROM _tavro_imports WHERE id<=2");
+    EXPECT_THAT(error_of([&] { load_file(put_file("d.csv", "day,amount,client\n02/02/2026,1,x\n02/03/2026,1,x\n")); }),
+                StartsWith("this recipe tells its rows apart by dates"));
+    EXPECT_THAT(error_of([&] { load_file(put_file("e.csv", "day,amount,client\n01/30/2026,1,x\n")); }),
+                HasSubstr("but the earlier files of this recipe were read day first"));
+}
+
+TEST_F(PaymentRecipes, AskForWhateverElseTheirKeyDependsOn) {
+    load_file(put_file("a.csv", "day;amount;client\n2026-01-02;4,50;Coffee\n"));
+    const auto other_mark = put_file("b.csv", "day;amount;client;fee\n2026-01-03;1,250;Rent;0.5\n");
+    EXPECT_EQ(
+        error_of([&] { load_file(other_mark); }),
+        "this recipe tells its rows apart by 'amount', whose numbers may have '.' as their decimal mark, like the "
+        "rest of the file, or ',', like the earlier files: give decimal='.' or decimal=','");
+    load_file(other_mark, {{"decimal", "."}});
+    const auto letters = put_file("c.csv", "day;amount;client\n2026-01-04;1;GDA\xD1SK\n");
+    EXPECT_THAT(error_of([&] { load_file(letters); }),
+                HasSubstr("'client', whose letters depend on the encoding of the file: \"2026-01-04;1;GDAÑSK\" with "
+                          "encoding='latin-1', \"2026-01-04;1;GDAŃSK\" with encoding='windows-1250'"));
+    load_file(letters, {{"encoding", "windows-1250"}});
+    EXPECT_EQ(payments(), "2026-01-02,4.5,Coffee 2026-01-03,1250.0,Rent 2026-01-04,1.0,GDAŃSK");
 }
 
 TEST_F(Recipes, FindTheHeaderOfALaterFileByItsNames) {

@@ -1,5 +1,6 @@
 #include "store/backups.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -34,7 +35,7 @@ TEST(Backups, ACopyOpensWithTheWorkspacesKey) {
     auto copy = db::Connection::reader(file);
     copy.batch("PRAGMA key = \"x'" + space.store.key_hex() + "'\"");
     EXPECT_EQ(copy.count("SELECT a FROM t"), 42);
-    EXPECT_EQ(last_backup(space)->name, file.filename().string());
+    EXPECT_EQ(last_backup(space), file.filename().string());
     EXPECT_NE(make_backup(space, "manual"), file) << "a copy is never overwritten";
 }
 
@@ -44,7 +45,7 @@ TEST(Backups, ACopyThatWasCutOffIsReplaced) {
     fs::create_directories(folder);
     for (const auto* name : {".default.part", ".default.part-journal"}) std::ofstream(folder / name) << "half a file";
     make_backup(space, "manual");
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder), fs::directory_iterator()), 1);
+    EXPECT_THAT(names_in(folder), testing::UnorderedElementsAre("default", ".default.list"));
 }
 
 TEST(Backups, AFailedCopyLeavesNoFileAndAWorkingStore) {
@@ -87,11 +88,7 @@ TEST(Backups, OthersWriteWhileACopyIsMade) {
 TEST(Backups, OnlyTheNewestCopiesBeforeAViewsDropStay) {
     Space space;
     std::vector<std::string> kept;
-    std::chrono::hours age(99);
-    const auto keep = [&](const fs::path& copy) {
-        fs::last_write_time(copy, fs::file_time_type::clock::now() - age--);
-        kept.push_back(copy.filename());
-    };
+    const auto keep = [&](const fs::path& copy) { kept.push_back(copy.filename()); };
     for (int i = 0; i < 16; ++i) keep(backup_before_view_drop(space, "v" + std::to_string(i % 3)));
     kept.erase(kept.begin(), kept.begin() + 3);
     for (const auto* table : {"t", "view", "view_of_orders"})
@@ -125,10 +122,10 @@ TEST(Backups, AfterEachFailureTheDailyCopyWaitsLonger) {
     Space space;
     space.execute("CREATE TABLE t AS SELECT randomblob(1000000)");
     DailyBackups backups;
-    const auto start = std::chrono::steady_clock::now();
+    const auto start = platform::uptime();
     // Whether there is a copy after a try at that second.
     const auto copied_at = [&](int second) {
-        backups.make_due(space, start + std::chrono::seconds(second));
+        backups.make_due(space, {start.run, start.time + std::chrono::seconds(second)});
         return last_backup(space).has_value();
     };
     {
@@ -142,29 +139,68 @@ TEST(Backups, AfterEachFailureTheDailyCopyWaitsLonger) {
     EXPECT_EQ(backups.failure(space), std::nullopt);
 }
 
-TEST(Backups, TheDailyCopyIsMadeOnceADay) {
+// The entries of a workspace's backup folder, with one tick of the server.
+struct BackupFolder {
     Space space;
+    const fs::path path = space.folder.path() / "backups" / "default";
     DailyBackups backups;
-    backups.make_due(space);
-    const auto first = last_backup(space);
-    ASSERT_TRUE(first);
-    backups.make_due(space);
-    EXPECT_EQ(last_backup(space)->name, first->name);
-    const auto file = space.folder.path() / "backups" / "default" / first->name;
-    fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::seconds(86'402));
-    backups.make_due(space);
-    const auto second = last_backup(space);
-    EXPECT_NE(second->name, first->name);
 
-    // Both were made while the clock stood ahead.
-    for (const auto& copy : {*first, *second})
-        fs::last_write_time(file.parent_path() / copy.name,
-                            fs::file_time_type::clock::now() + std::chrono::hours(9000));
-    backups.make_due(space);
-    const auto third = last_backup(space)->name;
-    EXPECT_GT(third, second->name);
-    backups.make_due(space);
-    EXPECT_EQ(last_backup(space)->name, third) << "one copy is enough";
+    BackupFolder() { fs::create_directories(path); }
+
+    // How many copies the tick adds or removes.
+    std::ptrdiff_t tick(std::chrono::seconds later = {}) {
+        const auto before = names_in(path).size();
+        const auto now = platform::uptime();
+        backups.make_due(space, {now.run, now.time + later});
+        return static_cast<std::ptrdiff_t>(names_in(path).size() - before);
+    }
+    // As an earlier build made it, which wrote no list.
+    void add(const std::string& name, std::chrono::hours age) {
+        std::ofstream(path / name) << "x";
+        fs::last_write_time(path / name, fs::file_time_type::clock::now() - age);
+    }
+};
+
+TEST(Backups, ADayLastsADayHoweverTheClockIsSet) {
+    BackupFolder folder;
+    EXPECT_EQ(folder.tick(), 1);
+    // The times of a file are those of the machine's clock.
+    for (const auto age : {std::chrono::hours(0), std::chrono::hours(9000), std::chrono::hours(-9000)}) {
+        fs::last_write_time(folder.path / last_backup(folder.space).value(), fs::file_time_type::clock::now() - age);
+        EXPECT_EQ(folder.tick(std::chrono::seconds(86'390)), 0);
+    }
+    EXPECT_EQ(folder.tick(std::chrono::seconds(86'401)), 1);
+}
+
+TEST(Backups, CopiesOfEarlierBuildsCountByTheirTime) {
+    BackupFolder folder;
+    folder.add("daily-20250102T030405006.db", std::chrono::hours(23));
+    EXPECT_EQ(folder.tick(), 0);
+    folder.add("daily-20250102T030405006.db", std::chrono::hours(25));
+    EXPECT_EQ(folder.tick(), 1);
+    EXPECT_EQ(folder.tick(), 0);
+}
+
+TEST(Backups, CopiesOfATimeToComeDoNotPushOutThoseOfToday) {
+    BackupFolder folder;
+    for (int day = 10; day < 24; ++day)
+        folder.add(fmt::format("daily-209901{}T030405006.db", day), std::chrono::hours(-9000));
+    EXPECT_EQ(folder.tick(), 0) << "one comes, and the oldest one goes";
+    const auto today = last_backup(folder.space).value();
+    EXPECT_THAT(today, testing::StartsWith("daily-20"));
+    EXPECT_THAT(today, testing::Not(testing::StartsWith("daily-2099")));
+    EXPECT_EQ(folder.tick(), 0);
+    EXPECT_EQ(last_backup(folder.space), today) << "one copy is enough";
+    EXPECT_FALSE(fs::exists(folder.path / "daily-20990110T030405006.db"));
+    EXPECT_TRUE(fs::exists(folder.path / "daily-20990111T030405006.db"));
+}
+
+TEST(Backups, ACopyBeforeADropStandsForNoDay) {
+    BackupFolder folder;
+    backup_before_view_drop(folder.space, "v");
+    EXPECT_EQ(folder.tick(), 1);
+    make_backup(folder.space, "before-drop-t");
+    EXPECT_EQ(folder.tick(), 0);
 }
 
 TEST(Backups, ACopyThatSomebodyMakesServesAsTheDailyOne) {

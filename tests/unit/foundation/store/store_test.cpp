@@ -320,12 +320,19 @@ TEST(Store, AWriteNamesItsActorToNobodyElseAndAnExceptionUndoesIt) {
     EXPECT_EQ(store_reader(space.store)->count("SELECT count(*) FROM t"), 0);
 }
 
+template <typename T>
+concept GivesRows = requires(T&& reader) {
+    std::forward<T>(reader)->query("SELECT 1");
+};
+// Rows of a reader that nobody keeps would come from a connection that has gone back to the pool.
+static_assert(GivesRows<Reader&> && !GivesRows<Reader>);
+
 TEST(Store, LentReadersSeeEverySchemaAndKeepNothing) {
     Space space;
-    EXPECT_THROW(store_reader(space.store)->run("CREATE TABLE t(a)"), Error) << "readers only read";
     with_writer(space.store, "ana", [](db::Connection& db) { db.run("CREATE TABLE t(a, b)"); });
     {
         auto db = store_reader(space.store);
+        EXPECT_THROW(db->run("CREATE TABLE u(a)"), Error) << "readers only read";
         EXPECT_EQ(db->prepare("SELECT * FROM t").columns(), 2);
         db->set_authorizer([](const auto&) { return SQLITE_DENY; });
         db->set_progress(1, [] { return true; });
@@ -335,7 +342,8 @@ TEST(Store, LentReadersSeeEverySchemaAndKeepNothing) {
     WriterLock writer(space.store, "ana");
     for (int columns = 3; columns < 5; ++columns) {
         writer.db().run(fmt::format("ALTER TABLE t ADD COLUMN c{}", columns));
-        EXPECT_EQ(store_reader(space.store)->prepare("SELECT * FROM t").columns(), columns);
+        auto db = store_reader(space.store);
+        EXPECT_EQ(db->prepare("SELECT * FROM t").columns(), columns);
     }
 }
 

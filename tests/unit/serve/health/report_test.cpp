@@ -70,6 +70,7 @@ TEST(WorkspaceHealth, NamesWhatTheDropOfATableBroke) {
     check_define(ana, {.name = "sound", .sql = "SELECT * FROM big WHERE 0"});
     question_define(ana, {.name = "sum", .base = "SELECT sum(a) AS value FROM orders"});
     question_define(ana, {.name = "one", .base = "SELECT 1 AS value"});
+    make_backup(space, "manual");
     table_drop(ana, "orders");
     const auto report = workspace_health_report(ana, {});
     EXPECT_EQ(report["ok"], false);

@@ -37,7 +37,8 @@ ProviderMeta provider_meta_from_json(JsonView json) {
 }
 
 std::optional<ProviderMeta> read_mcp_probe(Store& store, const std::string& address) try {
-    for (auto& row : store_reader(store)->query("SELECT at, result FROM _tavro_mcp_probe WHERE url=?", address)) {
+    auto db = store_reader(store);
+    for (auto& row : db->query("SELECT at, result FROM _tavro_mcp_probe WHERE url=?", address)) {
         const auto json = parse_json(row.view(1)).value_or(nullptr);
         auto meta = provider_meta_from_json(json);
         if (is_recent(row.integer(0), kOldestProbe) && offers_sign_in(meta)) return meta;

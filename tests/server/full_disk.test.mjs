@@ -15,13 +15,36 @@ const onSmallDisk = (command) => [
 const [program, ...probe] = onSmallDisk("true");
 const skip = spawnSync(program, probe).status !== 0 && "this system lets nobody mount a disk of their own";
 
-test("a disk that the data filled", { skip }, async () => {
+async function serverOnSmallDisk() {
     const server = await startServer({}, onSmallDisk(builtFile("tavro-core")));
     const define = (name) => server.tool("table_define", { name, columns: [{ name: "a", type: "text" }] });
     const write = (sql) => server.tool("sql_execute", { sql });
     const fill = (table, rows) =>
         write(`WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<${rows})
                INSERT INTO ${table}(a) SELECT hex(randomblob(1000)) FROM n`);
+    return { server, define, write, fill };
+}
+
+test("one write that takes nearly the whole disk", { skip }, async () => {
+    const { server, define, write, fill } = await serverOnSmallDisk();
+    await define("large");
+    // The journal has room for some of these, and the workspace's file has none beside it.
+    for (let rows = 12_000; ; rows -= 1000) {
+        const written = await fill("large", rows).catch((error) => assert.match(error.message, /the disk is full/));
+        if (written) break;
+        await fill("large", 10);
+    }
+    for (const rows of [500, 500, 500]) {
+        const { rows_affected } = await write(
+            `DELETE FROM large WHERE _rowid_ IN (SELECT _rowid_ FROM large LIMIT ${rows})`);
+        assert.equal(rows_affected, rows);
+    }
+    await fill("large", 100);
+    await server.stop();
+});
+
+test("a disk that the data filled", { skip }, async () => {
+    const { server, define, write, fill } = await serverOnSmallDisk();
     for (const name of ["large", "dropped", "kept"]) await define(name);
     await fill("kept", 500);
     await fill("dropped", 500);

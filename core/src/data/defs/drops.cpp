@@ -17,16 +17,11 @@
 #include "seal/seal_guard.h"
 #include "store/dependencies.h"
 #include "store/layout.h"
+#include "store/unread_tables.h"
 
 namespace tavro {
 
 namespace {
-
-// The copy and the history keep what the table held.
-void run_drop(db::Connection& writer, const std::string& statement) {
-    const db::WithoutOverwriting quickly(writer);
-    writer.run(statement);
-}
 
 // Refuses an object that is hidden from the person with the same words as an unknown one.
 TableOwnership known_object(db::Connection& db, const Sight& sight, VisibleDefinitions& visible,
@@ -123,7 +118,7 @@ bool is_same_table(db::Connection& a, db::Connection& b, const std::string& tabl
 struct Drop {
     std::string_view action;
     void (*check)(const TableOwnership&, const std::string& name);
-    void (*drop)(db::Connection&, const std::string& name);
+    void (*drop)(Store&, db::Connection&, const std::string& name);
     bool loses_rows;
 };
 
@@ -140,7 +135,7 @@ std::optional<std::string> drop_after_backup(const Caller& caller, VisibleDefini
     };
     const auto drop = [&](db::Connection& db) {
         check(db);
-        kind.drop(db, name);
+        kind.drop(caller.store, db, name);
     };
     if (!kind.loses_rows) {
         check(*store_reader(caller.store));
@@ -166,7 +161,10 @@ Json drop_object(const Caller& caller, const std::string& name, const Drop& kind
     VisibleDefinitions visible(caller);
     // The visible definitions are listed before the drop, because those that it breaks cannot be judged afterwards.
     const auto known = known_definitions(caller.store, visible);
-    const auto backup = drop_after_backup(caller, visible, name, kind);
+    auto backup = drop_after_backup(caller, visible, name, kind);
+    // A copy of an earlier drop bears the name of what somebody else dropped.
+    if (backup && !backup->starts_with(fmt::format("before-drop-{}-", name)) && !caller.sight().sees_everything())
+        backup = backup_name_without_object(*backup);
     record_audit(caller.store, caller.person.email, kind.action, "ok", name);
     return {{"dropped", name},
             {"backup", or_null(backup)},
@@ -261,19 +259,24 @@ TableDrop::~TableDrop() {
 void drop_table(db::Connection& writer, const std::string& name) {
     open_table(writer, name);
     stream_active_view_drop(writer, name);
-    run_drop(writer, "DROP TABLE " + sql::ident(name));
+    {
+        // The copy and the history keep what the table held.
+        const db::WithoutOverwriting quickly(writer);
+        writer.run("DROP TABLE " + sql::ident(name));
+    }
     forget_meaning_definition(writer, name);
     forget_object(writer, name);
 }
 
-void drop_view(db::Connection& writer, const std::string& name) {
+void drop_view(Store& store, db::Connection& writer, const std::string& name) {
     writer.run("DROP VIEW IF EXISTS main." + sql::ident(name));
-    run_drop(writer, "DROP TABLE IF EXISTS main." + sql::ident(stored_table_name(name)));
+    discard_table(store, writer, stored_table_name(name));
     forget_object(writer, name);
 }
 
 Json table_drop(const Caller& caller, const std::string& name) {
-    return drop_object(caller, name, {"table_drop", check_table, drop_table, true});
+    const auto drop = [](Store&, db::Connection& writer, const std::string& table) { drop_table(writer, table); };
+    return drop_object(caller, name, {"table_drop", check_table, drop, true});
 }
 
 Json view_drop(const Caller& caller, const std::string& name) {

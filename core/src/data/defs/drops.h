@@ -47,6 +47,6 @@ class TableDrop {
 // The drop itself, in the caller's transaction: the table, its view of active rows and their catalogue entries.
 void drop_table(db::Connection& writer, const std::string& name);
 // The same for a view, with the stored rows of a persisted one. The view need not exist.
-void drop_view(db::Connection& writer, const std::string& name);
+void drop_view(Store& store, db::Connection& writer, const std::string& name);
 
 }  // namespace tavro

@@ -70,6 +70,7 @@ void require_readable(db::Connection& db, const Person& person, const std::strin
 // The rows of a persisted view, computed without the writer. Where they are many, they are also written already, and
 // only have to take the place of the earlier ones.
 struct RowsAhead {
+    std::chrono::steady_clock::time_point begin;
     Clock::time_point time;
     std::string select;
     RowBuffer rows;
@@ -84,14 +85,14 @@ auto refusing_persisted(Body&& body) try {
 }
 
 RowsAhead read_ahead(const Caller& caller, db::Connection& reader, const std::string& select,
-                     std::chrono::seconds limit) {
+                     std::chrono::seconds limit, std::chrono::steady_clock::time_point begin) {
     return refusing_persisted([&] {
         return db::within_limits(
             reader, limit,
             [&]() -> RowsAhead {
                 const auto start = Clock::now();
                 auto rows = reader.prepare(select);
-                return {start, select, RowBuffer(caller.store, rows)};
+                return {begin, start, select, RowBuffer(caller.store, rows)};
             },
             caller.cancel);
     });
@@ -120,12 +121,13 @@ auto write_with_rows_ahead(const Caller& caller, const std::string& select, cons
     for (int tries = 0; tries < kTries; ++tries) {
         std::string definitions;
         auto ahead = [&] {
+            const auto begin = std::chrono::steady_clock::now();
             auto reader = store_reader(caller.store);
             const db::Transaction snapshot(*reader);
             const auto readable = without_purged_sources(*reader, select, optional);
             require_readable(*reader, caller.person, readable);
             definitions = definitions_read(*reader, readable);
-            return read_ahead(caller, *reader, readable, limit);
+            return read_ahead(caller, *reader, readable, limit, begin);
         }();
         if (ahead.rows.is_large()) write_ahead(caller, ahead);
         const Result result = with_writer(caller.store, caller.person.email, [&](db::Connection& writer) -> Result {
@@ -151,6 +153,25 @@ void store_rows(db::Connection& writer, const std::string& table, RowsAhead& ahe
     }
 }
 
+// Several callers may compute the rows of a view at once. The newest are those of whoever began last, and not of
+// whoever is done last. They can only meet within one process, so a table of the writer's own keeps when the shown ones
+// began.
+void prepare_beginnings(db::Connection& writer) {
+    writer.run("CREATE TEMP TABLE IF NOT EXISTS _tavro_view_beginnings(view TEXT PRIMARY KEY, begin INTEGER)");
+}
+
+bool is_overtaken(db::Connection& writer, const std::string& view, const RowsAhead& ahead) {
+    prepare_beginnings(writer);
+    return writer.count("SELECT begin FROM temp._tavro_view_beginnings WHERE view=?", view) >
+           ahead.begin.time_since_epoch().count();
+}
+
+void note_beginning(db::Connection& writer, const std::string& view, const RowsAhead& ahead) {
+    prepare_beginnings(writer);
+    writer.run("INSERT OR REPLACE INTO temp._tavro_view_beginnings VALUES(?,?)", view,
+               std::int64_t{ahead.begin.time_since_epoch().count()});
+}
+
 // The sources are recorded together with the rows, because the views in between may change afterwards.
 Computed materialize_view(db::Connection& writer, const Caller& caller, const std::string& name,
                           const std::string& select, const std::vector<std::string>& optional, RowsAhead& ahead) {
@@ -158,6 +179,7 @@ Computed materialize_view(db::Connection& writer, const Caller& caller, const st
     record_dependencies(writer, {"matview", name}, ahead.select, optional);
     discard_table(caller.store, writer, table);
     store_rows(writer, table, ahead);
+    note_beginning(writer, name, ahead);
     writer.run(fmt::format("CREATE VIEW {} AS SELECT * FROM {}", sql::ident(name), sql::ident(table)));
 
     const auto rows = ahead.rows.rows();
@@ -241,6 +263,11 @@ PersistedView visible_persisted_view(Store& store, VisibleDefinitions& visible, 
     throw Error(fmt::format("'{}' is not a persisted view (define it with materialize=true)", name));
 }
 
+Computed shown_rows(db::Connection& db, const std::string& name) {
+    return {db.count("SELECT rows FROM _tavro_matviews WHERE name=?", name),
+            db.count("SELECT duration_ms FROM _tavro_matviews WHERE name=?", name)};
+}
+
 Computed refresh_as(const Caller& caller, const std::string& name, std::chrono::seconds limit) {
     const auto [select, optional] = [&] {
         auto db = store_reader(caller.store);
@@ -249,8 +276,11 @@ Computed refresh_as(const Caller& caller, const std::string& name, std::chrono::
         return std::pair(*stored, optional_sources(*db, name));
     }();
     return write_with_rows_ahead(caller, select, optional, limit, [&](db::Connection& writer, RowsAhead& ahead) {
-        if (writer.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name) != select)
+        const auto stored = writer.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
+        if (!stored) throw Error(fmt::format("'{}' is no persisted view any more: it was changed meanwhile", name));
+        if (stored != select)
             throw Error(fmt::format("'{}' was redefined while it was refreshed: its rows are those of then", name));
+        if (is_overtaken(writer, name, ahead)) return shown_rows(writer, name);
         writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
         return materialize_view(writer, caller, name, select, optional, ahead);
     });

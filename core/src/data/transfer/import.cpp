@@ -104,11 +104,11 @@ void resume_search(db::Connection& db, Search search) {
     save_meaning_definition(db, definition, search.created_by);
 }
 
-void free_name(db::Connection& db, const std::string& name, const ConnectorImportSteps& steps) {
+void free_name(Store& store, db::Connection& db, const std::string& name, const ConnectorImportSteps& steps) {
     steps.forget_earlier_table(db, name);
     for (const auto& own : own_objects(db, name)) {
         if (own != name) steps.forget_earlier_table(db, own);
-        sql::table_exists(db, own) ? drop_table(db, own) : drop_view(db, own);
+        sql::table_exists(db, own) ? drop_table(db, own) : drop_view(store, db, own);
     }
 }
 
@@ -182,9 +182,10 @@ Json copy_objects(db::Connection& db, const TransferContents& contents) {
     return {{"tables", contents.tables.size()}, {"views", views}, {"rows", rows}, {"persisted_views", persisted}};
 }
 
-Json import_attached(db::Connection& db, const TransferContents& contents, const ConnectorImportSteps& steps) {
+Json import_attached(Store& store, db::Connection& db, const TransferContents& contents,
+                     const ConnectorImportSteps& steps) {
     const auto searches = searches_on(db, contents.tables);
-    for (const auto& name : contents.all) free_name(db, name, steps);
+    for (const auto& name : contents.all) free_name(store, db, name, steps);
     Json answer = copy_objects(db, contents);
     copy_catalogue(db, steps);
     if (file_has_table(db, "_tavro_history"))
@@ -240,7 +241,7 @@ Json import_transfer_file(Store& store, const TransferFile& file, bool overwrite
     backup.finish("before-import");
 
     auto transaction = begin_large_transaction(db);
-    Json answer = reading_file(db, [&] { return import_attached(db, contents, steps); });
+    Json answer = reading_file(db, [&] { return import_attached(store, db, contents, steps); });
     transaction.commit();
     return answer;
 }

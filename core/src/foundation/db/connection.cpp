@@ -323,7 +323,15 @@ Transaction::~Transaction() {
     if (db_.in_transaction()) sqlite3_exec(db_.handle(), "ROLLBACK", nullptr, nullptr, nullptr);
 }
 
-void Transaction::commit() { db_.batch("COMMIT"); }
+// The journal may have room on the disk for what the file has not, and could then never be folded into it. So a file
+// that grows in chunks, as a workspace's does, is lengthened first.
+void Transaction::commit() {
+    auto size = db_.count("PRAGMA page_count") * db_.count("PRAGMA page_size");
+    constexpr int kPrimaryCode = 0xff;
+    if ((sqlite3_file_control(db_.handle(), "main", SQLITE_FCNTL_SIZE_HINT, &size) & kPrimaryCode) == SQLITE_IOERR)
+        throw last_error(db_.handle(), SQLITE_FULL);
+    db_.batch("COMMIT");
+}
 
 std::optional<std::string> text_of(const Value& value) {
     if (const auto* text = std::get_if<std::string>(&value)) return *text;

@@ -119,10 +119,10 @@ class Store::Connections {
         last_write_ = writer_used_ = std::chrono::steady_clock::now();
         write_->end();
         restore_writer();
-        if (loan_) return_reserve();
-        // Where the journal cannot grow, the next write begins at its start.
+        if (loan_)
+            return_reserve();
         else if (store_.hooks_.reserve && store_.hooks_.reserve->is_needed())
-            checkpoint_at_once(SQLITE_CHECKPOINT_PASSIVE);
+            fold_on_full_disk();
         const bool schema_changed = notice_schema();
         ++writes_;
         turns_.unlock();
@@ -186,6 +186,9 @@ class Store::Connections {
         // A run commits every 1,000 rows, and each time needs the same index pages of its table and of the history.
         // Every CREATE scans the schema table. In SQLite's usual 2 MB those pages would be decrypted again and again.
         db.batch("PRAGMA cache_size=-16384");
+        // db::Transaction takes the room for each commit, chunk by chunk.
+        auto chunk = static_cast<int>(db.count("PRAGMA page_size"));
+        sqlite3_file_control(db.handle(), "main", SQLITE_FCNTL_CHUNK_SIZE, &chunk);
         register_sql_functions(db, write_);
         return db;
     }
@@ -247,8 +250,9 @@ class Store::Connections {
         if (limited) {
             const auto room = std::filesystem::space(store_.file_.parent_path()).available;
             const auto spare = room - std::min(room, reserve->for_journal());
-            most = writer_.count("PRAGMA page_count") +
-                   static_cast<std::int64_t>(spare) / writer_.count("PRAGMA page_size");
+            // The file may be longer than its pages, after a write that failed.
+            most = static_cast<std::int64_t>(std::filesystem::file_size(store_.file_) + spare) /
+                   writer_.count("PRAGMA page_size");
         }
         writer_.batch(fmt::format("PRAGMA max_page_count={}", most));
         growth_limited_ = limited;
@@ -284,14 +288,18 @@ class Store::Connections {
         }
     }
 
-    // The journal keeps its length while it is short, because the next writes need one even where the workspace's file
-    // has room for them.
+    // Where the journal cannot grow, the next write begins at its start. It keeps its length while it is short, because
+    // the next writes need one even where the workspace's file has room for them.
+    void fold_on_full_disk() noexcept {
+        const bool is_long = journal_.length() > store_.hooks_.reserve->whole();
+        if (!checkpoint_at_once(is_long ? SQLITE_CHECKPOINT_TRUNCATE : SQLITE_CHECKPOINT_PASSIVE)) journal_.ask();
+    }
+
     void return_reserve() noexcept {
         checkpoint_at_once(SQLITE_CHECKPOINT_PASSIVE);
         forget_repeated_rows();
         sqlite3_exec(writer_.handle(), "PRAGMA secure_delete=ON", nullptr, nullptr, nullptr);
-        const bool is_long = journal_.length() > store_.hooks_.reserve->whole();
-        if (!checkpoint_at_once(is_long ? SQLITE_CHECKPOINT_TRUNCATE : SQLITE_CHECKPOINT_PASSIVE)) journal_.ask();
+        fold_on_full_disk();
         loan_.reset();
     }
 

@@ -91,6 +91,17 @@ TEST_F(TableDrops, ShareACopyThatHoldsTheirTablesAsTheyWere) {
     EXPECT_THAT(table_drop(ana, "last")["backup"].text(), testing::StartsWith("before-drop-last-"));
 }
 
+TEST_F(TableDrops, DoNotTellWhatOthersHaveDropped) {
+    table_define({space, full_person()}, {.name = "layoffs", .columns = {{"code", "text"}}});
+    table_define({space, full_person()}, {.name = "own", .columns = {{"code", "text"}}});
+    for (const auto* name : {"layoffs", "own"}) EXPECT_EQ(write(name), "");
+    auto ben = full_person();
+    ben.email = "ben@example.com";
+    ben.hidden = {"layoffs"};
+    const std::string name(table_drop({space, full_person()}, "layoffs")["backup"].text());
+    EXPECT_EQ(table_drop({space, ben}, "own")["backup"], "before-drop-*" + name.substr(name.rfind('-')));
+}
+
 TEST_F(TableDrops, LikeThoseOfViewsAndQuestionsNeedTheRightDestructive) {
     const Person ana = person({"read", "write", "schema"});
     for (auto* drop : {table_drop, view_drop, question_drop})

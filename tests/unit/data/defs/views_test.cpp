@@ -250,6 +250,17 @@ TEST_F(LargeViews, AreWrittenWhileOthersWriteAndChangeAllAtOnce) {
     EXPECT_EQ(states(), R"([["new",60000]])");
 }
 
+TEST_F(LargeViews, ShowTheRowsOfWhoeverBeganLast) {
+    auto slow = std::async(std::launch::async, [&] { return view_refresh({shop, ana}, "busy")["rows"]; });
+    const auto delete_once_read = [](db::Connection& db) {
+        return !unread_table(db).empty() && db.run("DELETE FROM visits WHERE id>10") > 0;
+    };
+    ASSERT_TRUE(test::eventually([&] { return with_writer(shop, "ben", delete_once_read); }));
+    EXPECT_EQ(view_refresh({shop, ana}, "busy")["rows"], 10);
+    slow.wait();
+    EXPECT_EQ(states(), R"([["new",10]])");
+}
+
 TEST_F(LargeViews, KeepTheirRowsWhenTheCallerLeaves) {
     CancelFlag gone;
     const auto error = refresh_between(
@@ -272,6 +283,9 @@ TEST_F(LargeViews, NeitherReadThemselvesNorForgetTheEarlierView) {
     shop.execute("CREATE VIEW broken AS SELECT a FROM nowhere");
     EXPECT_EQ(define("busy", "SELECT 'newer' AS state, id, page FROM visits", true)["rows"], kRows);
     define("busy", "SELECT 'plain' AS state");
+    define("busy", "SELECT id, page FROM visits", true);
+    view_drop({shop, ana}, "busy");
+    EXPECT_NE(unread_table(*store_reader(shop)), "") << "the rows of a large one go in turns, so that nobody waits";
     delete_unread_tables(shop);
     EXPECT_EQ(shop.json_rows("SELECT name FROM sqlite_master WHERE name GLOB '_tavro_mv_*' OR name GLOB "
                              "'_tavro_unread_*'"),

@@ -39,6 +39,15 @@ void check(sqlite3* db, int code) {
 
 std::string_view nullable(const char* text) { return text ? std::string_view(text) : std::string_view(); }
 
+// The journal may have room on the disk for what the file has not, and could then never be folded into it. So a file
+// that grows in chunks, as a workspace's does, is lengthened before the commit.
+void take_room(Connection& db) {
+    constexpr int kPrimaryCode = 0xff;
+    auto size = db.count("PRAGMA page_count") * db.count("PRAGMA page_size");
+    const int code = sqlite3_file_control(db.handle(), "main", SQLITE_FCNTL_SIZE_HINT, &size);
+    if ((code & kPrimaryCode) == SQLITE_IOERR) throw last_error(db.handle(), SQLITE_FULL);
+}
+
 struct Interrupted {};
 
 // Runs a function body; its exception becomes the statement's error.
@@ -323,13 +332,8 @@ Transaction::~Transaction() {
     if (db_.in_transaction()) sqlite3_exec(db_.handle(), "ROLLBACK", nullptr, nullptr, nullptr);
 }
 
-// The journal may have room on the disk for what the file has not, and could then never be folded into it. So a file
-// that grows in chunks, as a workspace's does, is lengthened first.
 void Transaction::commit() {
-    auto size = db_.count("PRAGMA page_count") * db_.count("PRAGMA page_size");
-    constexpr int kPrimaryCode = 0xff;
-    if ((sqlite3_file_control(db_.handle(), "main", SQLITE_FCNTL_SIZE_HINT, &size) & kPrimaryCode) == SQLITE_IOERR)
-        throw last_error(db_.handle(), SQLITE_FULL);
+    if (sqlite3_txn_state(db_.handle(), "main") == SQLITE_TXN_WRITE) take_room(db_);
     db_.batch("COMMIT");
 }
 

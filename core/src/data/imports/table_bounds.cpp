@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <set>
 #include <vector>
 
 #include "base/numbers.h"
@@ -42,6 +43,7 @@ struct Column {
 
     void add(CellKind kind) { ++cells[static_cast<std::size_t>(kind)]; }
     std::size_t count(CellKind kind) const { return cells[static_cast<std::size_t>(kind)]; }
+    bool is_mostly(CellKind kind) const { return count(kind) * 2 > count(text) + count(number) + count(date); }
     // A column whose cells are mostly texts takes everything.
     bool takes(CellKind kind) const {
         return kind == blank || count(text) >= count(number) + count(date) || (kind != text && count(kind) > 0);
@@ -76,10 +78,11 @@ class Beginning {
         std::map<std::size_t, std::size_t> cells;  // by the extent of their records
         for (std::size_t i = 0; i < std::min(kJudged, file.row_count()); ++i) {
             records_.push_back(judged(file, i));
-            const auto extent = records_.back().extent;
-            if ((cells[extent] += extent) > cells[extent_] || (cells[extent] == cells[extent_] && extent > extent_))
-                extent_ = extent;
+            cells[records_.back().extent] += records_.back().extent;
         }
+        for (const auto& [extent, count] : cells)
+            // There may be more remarks of one cell than rows.
+            if (count * (extent_ == 1 ? extent : 1) >= cells[extent_]) extent_ = extent;
     }
 
     TableStart find() const {
@@ -88,17 +91,19 @@ class Beginning {
             if (!can_name && !can_be_row) continue;
             if (!can_be_row) {
                 auto table = below(i);
-                // The names may be a title with commas, where most of the next line looks like names.
-                if (is_as_wide(table.first) && words_above_values(table.first) > 0.5) table.other = table.first;
+                for (auto next = i + 1; next < records_.size() && !table.other; ++next) {
+                    if (gives_names_instead(i, next)) table.other = next;
+                    if (records_[i].extent <= extent_) break;
+                }
                 return table;
             }
-            if (const auto narrower = header_before(i)) {
-                const auto has_more = [&](const auto& record) { return record.extent > file_.width(*narrower); };
-                const bool most_have = std::ranges::count_if(records_, has_more) * 2 > std::ssize(records_);
-                return below(most_have ? Header() : narrower);
-            }
+            const auto narrower = header_before(i);
+            const auto has_more = [&](const auto& record) { return record.extent > file_.width(*narrower); };
+            if (narrower && std::ranges::count_if(records_, has_more) * 2 <= std::ssize(records_))
+                return below(narrower);
+            if (records_[i].extent > extent_) continue;
             auto table = below({});
-            if (can_name) table.other = table.first;
+            if (can_name && !narrower) table.other = table.first;
             return table;
         }
         return below({});
@@ -117,7 +122,8 @@ class Beginning {
         while (words_above_values(table.first) == 1) ++table.first;
         // Another export may stand above, which has one column less.
         for (std::size_t i = 0; i < std::min(*header, records_.size()) && !table.other; ++i)
-            if (records_[i].extent * 2 > extent_ && fits(i, columns)) table.other = header_before(*header);
+            if (records_[i].extent * 2 > extent_ && records_[i].extent <= table.columns && fits(i, columns))
+                table.other = header_before(*header);
         return table;
     }
 
@@ -157,12 +163,37 @@ class Beginning {
         return above_values / words;
     }
 
+    // Whether a record below the names may give them instead. It has another word for each column, and is no line of
+    // units, or what stands above is no mere names: it holds values, as "Period" does, or has more columns.
+    bool gives_names_instead(std::size_t above, std::size_t index) const {
+        if (records_[index].filled < extent_ || std::ranges::max(records_[index].kinds) > text) return false;
+        std::set<std::string_view> words;
+        for (const auto cell : file_.row(index))
+            if (!is_blank(cell) && !words.insert(trim(cell)).second) return false;
+        const auto above_values = words_above_values(index);
+        if (records_[above].extent > extent_) return above_values > 0.5;
+        const bool holds_values = std::ranges::max(records_[above].kinds) > text;
+        return holds_values ? !shares_words_with_rows(index) : above_values > 0.5 && above_values < 1;
+    }
+
     Header header_before(std::size_t end) const {
         for (std::size_t i = 0; i < std::min(end, records_.size()); ++i) {
             const auto [can_name, can_be_row] = records_[i].filled > 1 ? meaning_of(i) : Meaning();
             if (can_name && !can_be_row) return i;
         }
         return {};
+    }
+
+    // Whether a word stands again in its column, and not because the whole record does, as where exports are joined.
+    bool shares_words_with_rows(std::size_t index) const {
+        const auto& [kinds, filled, extent] = records_[index];
+        for (auto i = index + 1; i < records_.size(); ++i) {
+            std::size_t shared = 0;
+            for (std::size_t column = 0; column < kinds.size(); ++column)
+                shared += kinds[column] == text && trim(file_.cell(i, column)) == trim(file_.cell(index, column));
+            if (shared > 0 && shared < filled) return true;
+        }
+        return false;
     }
 
     // Names may be numbers and dates too, where those below are of another kind or range.
@@ -172,12 +203,13 @@ class Beginning {
         if (index > 0 && index + 1 == records_.size()) return {.names = !has_values, .row = has_values};
         const auto columns = columns_below(index);
         // Above the names of the rows a header may be empty, where no row is.
-        bool can_be_row = kinds[0] != blank || columns[0].count(blank) > 0, can_name = true;
+        std::size_t misfits = kinds[0] == blank && columns[0].count(blank) == 0;
+        bool can_name = true;
         std::vector<double> numbers, alike, values;
         for (std::size_t column = 0; column < kinds.size(); ++column) {
             const auto kind = kinds[column];
-            can_be_row &= columns[column].takes(kind);
-            if (kind == date) can_name &= columns[column].count(date) == 0;
+            misfits += !columns[column].takes(kind);
+            if (kind == date) can_name &= !columns[column].is_mostly(date);
             if (kind != number) continue;
             numbers.push_back(parse_number(trim(file_.cell(index, column))).value_or(-1));
             if (columns[column].count(number) == 0) continue;
@@ -186,8 +218,9 @@ class Beginning {
                 if (const auto value = read_lone_number(without_unit(trim(file_.cell(i, column))).number))
                     values.push_back(*value);
         }
-        if (!can_name || !can_name_columns(numbers)) return {.names = false, .row = can_be_row};
-        const bool is_sure = values.empty() || are_apart(alike, values) || (index == 0 && !can_be_row);
+        if (!can_name || !can_name_columns(alike)) return {.names = false, .row = misfits == 0};
+        const bool is_sure = values.empty() ? misfits > 0 || !shares_words_with_rows(index)
+                                            : are_apart(alike, values) || (index == 0 && misfits > 0 && misfits + alike.size() > 3);
         return {.names = true, .row = !is_sure};
     }
 

@@ -107,7 +107,7 @@ Json reading_remarks(const CsvFile& csv) {
     return remarks;
 }
 
-void refuse_open_header(const CsvFile& csv) {
+void refuse_open_header(const CsvFile& csv, bool ask_date_order) {
     if (csv.header_readings.empty()) return;
     std::vector<std::string> readings;
     for (const auto& [header, first_row] : csv.header_readings) {
@@ -117,7 +117,15 @@ void refuse_open_header(const CsvFile& csv) {
                                       : "if it has no names",
                         abridged(first_row.text, kOuterCharacters)));
     }
-    throw Error(fmt::format("the file can be read in two ways. Give {}", join(readings, "; or ")));
+    auto question = fmt::format("the file can be read in two ways. Give {}", join(readings, "; or "));
+    if (const auto dates = FileSigns(csv).dates(); ask_date_order && !dates.open.empty() && !dates.order()) {
+        question += fmt::format(
+            ". Its dates leave their order open too: {} with date_order='{}', and {} with date_order='{}'. Ask for both "
+            "at once",
+            date_as_read(dates.open, DateOrder::day_first), text_of(DateOrder::day_first),
+            date_as_read(dates.open, DateOrder::month_first), text_of(DateOrder::month_first));
+    }
+    throw Error(question);
 }
 
 Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format) {
@@ -125,7 +133,7 @@ Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& 
     require_right(caller.person, "read");
     auto stored = load_stored_file(*store_reader(caller.store), caller.sight(), file);
     const auto csv = read_csv_file(std::move(stored.bytes), format);
-    refuse_open_header(csv);
+    refuse_open_header(csv, /*ask_date_order=*/true);
     auto profile = csv_profile(file, stored.name, csv);
     profile.update(stored.remarks);
     return profile;

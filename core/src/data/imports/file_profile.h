@@ -21,6 +21,7 @@ Json csv_profile(std::string_view file, std::string_view name, const CsvFile& cs
 Json reading_remarks(const CsvFile& csv);
 
 // Asks for `header_line` where the file has two readings. Whoever saw one of them would take its names for granted.
-void refuse_open_header(const CsvFile& csv);
+// The person who answers that can also tell the order of day and month.
+void refuse_open_header(const CsvFile& csv, bool ask_date_order);
 
 }  // namespace tavro

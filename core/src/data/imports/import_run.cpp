@@ -131,7 +131,7 @@ CsvFile read_table(std::string bytes, const ImportSettings& settings) {
     if (!settings.columns.empty()) format.names.clear();
     for (const auto& [name, column] : settings.columns.items()) format.names.push_back(name);
     auto csv = read_csv_file(std::move(bytes), format);
-    refuse_open_header(csv);
+    refuse_open_header(csv, /*ask_date_order=*/!settings.date_order && settings.earlier.recipe.empty());
     return csv;
 }
 
@@ -159,8 +159,8 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
     return import;
 }
 
-// Where all rows have as many cells as the header, a text on a line without any delimiter ends them, and so do the short
-// lines below it.
+// Where all rows have as many cells as the header, a text on a line without any delimiter ends them, and so do the
+// short lines below it.
 std::size_t end_of_whole_rows(const CsvFile& csv) {
     const auto columns = csv.header.size();
     auto end = csv.row_count();

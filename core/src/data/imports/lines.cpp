@@ -394,9 +394,10 @@ bool LineReader::is_remark(std::size_t line) const {
         const auto cell = csv_.cell(line, column);
         if (is_blank(cell)) continue;
         ++filled;
-        if (read_lone_number(without_unit(trim(cell)).number)) continue;
+        const auto kind = cell_kind(cell);
+        if (kind == CellKind::number) continue;
         if (++words > 1) return false;
-        is_misplaced = cell_kind(cell) == CellKind::text && begins_with_values(csv_, column);
+        is_misplaced = kind == CellKind::text && begins_with_values(csv_, column);
     }
     if (!csv_.fault(line).empty()) return false;
 

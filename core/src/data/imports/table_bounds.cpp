@@ -7,6 +7,7 @@
 #include <set>
 #include <vector>
 
+#include "base/ascii.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "imports/cell_kinds.h"
@@ -95,6 +96,8 @@ class Beginning {
                     if (gives_names_instead(i, next)) table.other = next;
                     if (records_[i].extent <= extent_) break;
                 }
+                // Columns of several days or sizes have the same unit, so these are names below a period.
+                if (table.other && values_in(i) > 1 && words_above_values(i + 1) == 1) continue;
                 return table;
             }
             const auto narrower = header_before(i);
@@ -172,8 +175,14 @@ class Beginning {
             if (!is_blank(cell) && !words.insert(trim(cell)).second) return false;
         const auto above_values = words_above_values(index);
         if (records_[above].extent > extent_) return above_values > 0.5;
-        const bool holds_values = std::ranges::max(records_[above].kinds) > text;
-        return holds_values ? !shares_words_with_rows(index) : above_values > 0.5 && above_values < 1;
+        if (values_in(above) > 0) return !shares_words_with_rows(index);
+        // "2024-01 to 2024-06" is a period too.
+        const auto begins_with_digit = [](auto cell) { return is_digit((std::string(trim(cell)) + ' ')[0]); };
+        return above_values > 0.5 && (above_values < 1 || std::ranges::any_of(file_.row(above), begins_with_digit));
+    }
+
+    std::ptrdiff_t values_in(std::size_t index) const {
+        return std::ranges::count_if(records_[index].kinds, [](auto kind) { return kind > text; });
     }
 
     Header header_before(std::size_t end) const {
@@ -203,24 +212,25 @@ class Beginning {
         if (index > 0 && index + 1 == records_.size()) return {.names = !has_values, .row = has_values};
         const auto columns = columns_below(index);
         // Above the names of the rows a header may be empty, where no row is.
-        std::size_t misfits = kinds[0] == blank && columns[0].count(blank) == 0;
+        const bool has_corner = kinds[0] == blank && columns[0].count(blank) == 0;
+        std::size_t misfits = has_corner;
         bool can_name = true;
-        std::vector<double> numbers, alike, values;
+        std::vector<double> numbers, values;  // both of columns that hold numbers
         for (std::size_t column = 0; column < kinds.size(); ++column) {
-            const auto kind = kinds[column];
-            misfits += !columns[column].takes(kind);
-            if (kind == date) can_name &= !columns[column].is_mostly(date);
-            if (kind != number) continue;
+            misfits += !columns[column].takes(kinds[column]);
+            if (kinds[column] == date) can_name &= !columns[column].is_mostly(date);
+            if (kinds[column] != number || columns[column].count(number) == 0) continue;
             numbers.push_back(parse_number(trim(file_.cell(index, column))).value_or(-1));
-            if (columns[column].count(number) == 0) continue;
-            alike.push_back(numbers.back());
             for (auto i = index + 1; i < records_.size(); ++i)
                 if (const auto value = read_lone_number(without_unit(trim(file_.cell(i, column))).number))
                     values.push_back(*value);
         }
-        if (!can_name || !can_name_columns(alike)) return {.names = false, .row = misfits == 0};
-        const bool is_sure = values.empty() ? misfits > 0 || !shares_words_with_rows(index)
-                                            : are_apart(alike, values) || (index == 0 && misfits > 0 && misfits + alike.size() > 3);
+        if (!can_name || !can_name_columns(numbers)) return {.names = false, .row = misfits == 0};
+        // A row may hold one number among texts, or one word among numbers of which two are in order by chance.
+        const bool is_sure = values.empty()
+                                 ? misfits > 0 || (values_in(index) != 1 && !shares_words_with_rows(index))
+                                 : are_apart(numbers, values) ||
+                                       (index == 0 && (has_corner || (misfits > 0 && misfits + numbers.size() > 3)));
         return {.names = true, .row = !is_sure};
     }
 

@@ -118,7 +118,10 @@ void refuse_open_header(const CsvFile& csv, bool ask_date_order) {
                         abridged(first_row.text, kOuterCharacters)));
     }
     auto question = fmt::format("the file can be read in two ways. Give {}", join(readings, "; or "));
-    if (const auto dates = FileSigns(csv).dates(); ask_date_order && !dates.open.empty() && !dates.order()) {
+    // The names may stand among the dates, in a column that would hold nothing else.
+    const std::vector<std::string> types(csv.header.size(), "date");
+    const auto dates = ask_date_order ? FileSigns(csv, types).dates() : DateSigns();
+    if (!dates.open.empty() && !dates.order() && !dates.contradict()) {
         question += fmt::format(
             ". Its dates leave their order open too: {} with date_order='{}', and {} with date_order='{}'. Ask for both "
             "at once",

@@ -401,17 +401,16 @@ bool LineReader::is_remark(std::size_t line) const {
     }
     if (!csv_.fault(line).empty()) return false;
 
-    bool lacks_key = false;
+    bool lacks_key = false, is_refused = false;
     for (std::size_t place = 0; place < columns_.size(); ++place) {
         db::Value value;
         const bool refused = read_cells(line, targets_[place], value).has_value();
-        is_misplaced |= refused;
+        is_refused |= refused;
         const bool is_key = std::ranges::find(keys_, place) != keys_.end() && place != source_;
         lacks_key |= is_key && !refused && value == db::Value();
     }
     const bool is_alone = filled == 1 && csv_.header.size() > 1 && !is_blank(csv_.cell(line, 0));
-    const int signs = lacks_key + is_misplaced + is_alone;
-    return signs > 1 || (signs == 1 && has_sum(line));
+    return lacks_key + is_refused + is_alone >= 2 || (is_misplaced && has_sum(line));
 }
 
 bool LineReader::has_sum(std::size_t line) const {

@@ -54,9 +54,9 @@ class LineReader {
     // `no_values` counts the words that are read as empty cells.
     std::vector<LineFault> read(std::size_t line, std::vector<db::Value>& values, WordCounts* no_values = nullptr);
 
-    // Whether a line holds no record but a remark or a total, which has one word and numbers beside it. Two of four
-    // tell: it lacks a key, its word stands where a number or a date belongs, its first cell is the only one, and a
-    // number is the sum of those above.
+    // Whether a line holds no record but a remark or a total, which has one word and numbers beside it. Two of three
+    // tell: it lacks a key, its word stands where the table needs a number or a date, and its first cell is the only
+    // one. So does a number that is the sum of those above, beside a word where the other rows have no words.
     bool is_remark(std::size_t line) const;
 
     // The order of day and month in each column that has such dates: {column: "month first"}.

@@ -81,9 +81,13 @@ class Beginning {
             records_.push_back(judged(file, i));
             cells[records_.back().extent] += records_.back().extent;
         }
-        for (const auto& [extent, count] : cells)
-            // There may be more remarks of one cell than rows.
-            if (count * (extent_ == 1 ? extent : 1) >= cells[extent_]) extent_ = extent;
+        std::size_t most = 0;
+        for (const auto& [extent, count] : cells) {
+            // Remarks of one cell may outnumber the rows.
+            if (count * (extent_ == 1 ? extent : 1) < most) continue;
+            extent_ = extent;
+            most = count;
+        }
     }
 
     TableStart find() const {
@@ -92,12 +96,11 @@ class Beginning {
             if (!can_name && !can_be_row) continue;
             if (!can_be_row) {
                 auto table = below(i);
-                for (auto next = i + 1; next < records_.size() && !table.other; ++next) {
-                    if (gives_names_instead(i, next)) table.other = next;
-                    if (records_[i].extent <= extent_) break;
+                if (const auto names = names_instead_of(i)) {
+                    // Columns of several days or sizes have the same unit, so these are names below a period.
+                    if (values_in(i) > 1 && words_above_values(*names) == 1) continue;
+                    table.other = names;
                 }
-                // Columns of several days or sizes have the same unit, so these are names below a period.
-                if (table.other && values_in(i) > 1 && words_above_values(i + 1) == 1) continue;
                 return table;
             }
             const auto narrower = header_before(i);
@@ -166,19 +169,26 @@ class Beginning {
         return above_values / words;
     }
 
-    // Whether a record below the names may give them instead. It has another word for each column, and is no line of
-    // units, or what stands above is no mere names: it holds values, as "Period" does, or has more columns.
-    bool gives_names_instead(std::size_t above, std::size_t index) const {
-        if (records_[index].filled < extent_ || std::ranges::max(records_[index].kinds) > text) return false;
+    // What seem to be names may be a title with commas, a period, or those of a smaller table above. Then a record
+    // below has another word for each column, as no line of units has.
+    Header names_instead_of(std::size_t index) const {
+        const bool is_wider = records_[index].extent > extent_;
+        const bool has_digits =
+            std::ranges::any_of(file_.row(index), [](auto cell) { return !is_blank(cell) && is_digit(trim(cell)[0]); });
+        for (auto i = index + 1; i < (is_wider ? records_.size() : std::min(index + 2, records_.size())); ++i) {
+            if (!has_a_word_for_each_column(i)) continue;
+            const auto above_values = words_above_values(i);
+            if (above_values > 0.5 && (above_values < 1 || is_wider || has_digits)) return i;
+            if (!is_wider && values_in(index) > 0 && !shares_words_with_rows(i)) return i;
+        }
+        return {};
+    }
+
+    bool has_a_word_for_each_column(std::size_t index) const {
         std::set<std::string_view> words;
         for (const auto cell : file_.row(index))
             if (!is_blank(cell) && !words.insert(trim(cell)).second) return false;
-        const auto above_values = words_above_values(index);
-        if (records_[above].extent > extent_) return above_values > 0.5;
-        if (values_in(above) > 0) return !shares_words_with_rows(index);
-        // "2024-01 to 2024-06" is a period too.
-        const auto begins_with_digit = [](auto cell) { return is_digit((std::string(trim(cell)) + ' ')[0]); };
-        return above_values > 0.5 && (above_values < 1 || std::ranges::any_of(file_.row(above), begins_with_digit));
+        return words.size() >= extent_ && values_in(index) == 0;
     }
 
     std::ptrdiff_t values_in(std::size_t index) const {

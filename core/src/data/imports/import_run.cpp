@@ -159,21 +159,24 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
     return import;
 }
 
+// More lines that seem to stand below a table are rows that were read wrongly.
+constexpr std::size_t kMostRemarks = 100;
+
 // Where all rows have as many cells as the header, a text on a line without any delimiter ends them, and so do the
 // short lines below it.
 std::size_t end_of_whole_rows(const CsvFile& csv) {
     const auto columns = csv.header.size();
     auto end = csv.row_count();
-    for (auto line = end; line > 0 && csv.width(line - 1) < columns; --line)
+    const auto last_row = end - std::min(end, kMostRemarks);
+    for (auto line = end; line > last_row && csv.width(line - 1) < columns; --line)
         if (csv.width(line - 1) == 1 && cell_kind(csv.cell(line - 1, 0)) == CellKind::text) end = line - 1;
     for (std::size_t line = 0; line < end; ++line)
         if (csv.width(line) < columns) return csv.row_count();
     return end;
 }
 
-// Banks write totals below their tables. More lines of that kind than a few are rows that were read wrongly.
+// Banks write totals below their tables.
 void leave_out_remarks(CsvFile& csv, const LineReader& reader) {
-    constexpr std::size_t kMostRemarks = 100;
     auto end = end_of_whole_rows(csv);
     while (end > 0 && csv.row_count() - end <= kMostRemarks && reader.is_remark(end - 1)) --end;
     if (end > 0 && csv.row_count() - end <= kMostRemarks) csv.end_before(end);

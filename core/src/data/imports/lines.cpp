@@ -432,7 +432,7 @@ bool LineReader::has_sum(std::size_t line) const {
             size += std::abs(number);
             summands += number != 0;
         }
-        return summands > 1 && std::abs(sum - total) <= size * 1e-12;
+        return summands > 1 && std::abs(sum - total) <= size * 1e-9;
     });
 }
 

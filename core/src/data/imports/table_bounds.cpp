@@ -169,26 +169,27 @@ class Beginning {
         return above_values / words;
     }
 
-    // What seem to be names may be a title with commas, a period, or those of a smaller table above. Then a record
+    // What seem to be names may be a title with commas, a period, or belong to a smaller table above. Then a record
     // below has another word for each column, as no line of units has.
     Header names_instead_of(std::size_t index) const {
-        const bool is_wider = records_[index].extent > extent_;
         const bool has_digits =
             std::ranges::any_of(file_.row(index), [](auto cell) { return !is_blank(cell) && is_digit(trim(cell)[0]); });
-        for (auto i = index + 1; i < (is_wider ? records_.size() : std::min(index + 2, records_.size())); ++i) {
+        for (auto i = index + 1; i < records_.size(); ++i) {
             if (!has_a_word_for_each_column(i)) continue;
             const auto above_values = words_above_values(i);
-            if (above_values > 0.5 && (above_values < 1 || is_wider || has_digits)) return i;
-            if (!is_wider && values_in(index) > 0 && !shares_words_with_rows(i)) return i;
+            const bool is_next = i == index + 1;
+            if (above_values == 1 && (has_digits || !is_next) && file_.row(i) != file_.row(index)) return i;
+            if (is_next && above_values > 0.5 && above_values < 1) return i;
+            if (is_next && values_in(index) > 0 && !shares_words_with_rows(i)) return i;
         }
         return {};
     }
 
     bool has_a_word_for_each_column(std::size_t index) const {
+        if (records_[index].filled < extent_ || values_in(index) > 0) return false;
         std::set<std::string_view> words;
-        for (const auto cell : file_.row(index))
-            if (!is_blank(cell) && !words.insert(trim(cell)).second) return false;
-        return words.size() >= extent_ && values_in(index) == 0;
+        const auto is_new = [&](auto cell) { return is_blank(cell) || words.insert(trim(cell)).second; };
+        return std::ranges::all_of(file_.row(index), is_new);
     }
 
     std::ptrdiff_t values_in(std::size_t index) const {

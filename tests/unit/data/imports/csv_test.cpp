@@ -151,6 +151,7 @@ TEST(Csv, FindsTheNamesOfTheColumns) {
         {"Period,1.1.2026,31.1.2026\nid,city,name\n1,Rome,Ana\n2,Oslo,Bo\n", "1 or 2"},
         {"Period,1.1.2026,31.1.2026\ntime,price,pieces\n5.1.2026,5,7\n6.1.2026,6,8\n", "2"},
         {"Period,2024-01 to 2024-12\nday,sum\n2024-01-05,5\n2024-02-05,6\n", "1 or 2"},
+        {"Account;DE12\nBalance;12,50\nday;sum\n1.5.2024;5\n2.5.2024;6\n3.5.2024;7\n", "1 or 3"},
         {"long,wide,kind\nc,c,d\n5.1,3,A\n4.9,3,B\n", "1"},
         // Numbers in order name columns of texts, and may name those of numbers.
         {"id,100022,10011\na1,yes,no\nb2,no,yes\nc3,yes,yes\n", "1"},

@@ -123,8 +123,8 @@ void refuse_open_header(const CsvFile& csv, bool ask_date_order) {
     const auto dates = ask_date_order ? FileSigns(csv, types).dates() : DateSigns();
     if (!dates.open.empty() && !dates.order() && !dates.contradict()) {
         question += fmt::format(
-            ". Its dates leave their order open too: {} with date_order='{}', and {} with date_order='{}'. Ask for both "
-            "at once",
+            ". Its dates leave their order open too: {} with date_order='{}', and {} with date_order='{}'. Ask the user "
+            "about both; import_run takes date_order",
             date_as_read(dates.open, DateOrder::day_first), text_of(DateOrder::day_first),
             date_as_read(dates.open, DateOrder::month_first), text_of(DateOrder::month_first));
     }

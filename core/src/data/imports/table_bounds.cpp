@@ -98,7 +98,7 @@ class Beginning {
                 auto table = below(i);
                 if (const auto names = names_instead_of(i)) {
                     // Columns of several days or sizes have the same unit, so these are names below a period.
-                    if (values_in(i) > 1 && words_above_values(*names) == 1) continue;
+                    if (*names == i + 1 && values_in(i) > 1 && words_above_values(*names) == 1) continue;
                     table.other = names;
                 }
                 return table;

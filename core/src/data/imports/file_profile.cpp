@@ -117,7 +117,9 @@ void refuse_open_header(const CsvFile& csv, bool ask_date_order) {
                                       : "if it has no names",
                         abridged(first_row.text, kOuterCharacters)));
     }
-    auto question = fmt::format("the file can be read in two ways. Give {}", join(readings, "; or "));
+    // With a wrong delimiter neither reading is right.
+    auto question = fmt::format("with delimiter='{}' the file can be read in two ways. Give {}",
+                                csv.delimiter == '\t' ? "tab" : std::string(1, csv.delimiter), join(readings, "; or "));
     // The names may stand among the dates, in a column that would hold nothing else.
     const std::vector<std::string> types(csv.header.size(), "date");
     const auto dates = ask_date_order ? FileSigns(csv, types).dates() : DateSigns();

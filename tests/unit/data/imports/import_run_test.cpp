@@ -365,9 +365,10 @@ TEST_F(Imports, TellHowTheFileWasRead) {
 
 TEST_F(Imports, AskWhichLineNamesTheColumns) {
     put("id,client\n1,Ana\n2,Bo\nid,client,amount\n3,Cy,5\n4,Di,6\n5,Ed,7\n");
-    EXPECT_EQ(refusal(true),
-              "the file can be read in two ways. Give header_line=4 if its names are 'id,client,amount', and the first "
-              "row is '3,Cy,5'; or header_line=1 if its names are 'id,client', and the first row is '1,Ana'");
+    EXPECT_EQ(
+        refusal(true),
+        "with delimiter=',' the file can be read in two ways. Give header_line=4 if its names are 'id,client,amount', and the first "
+        "row is '3,Cy,5'; or header_line=1 if its names are 'id,client', and the first row is '1,Ana'");
     const Json first = {{"header_line", 1}, {"accept_rejects", true}};
     EXPECT_EQ(run(true, first)["rejected"], 4);
     EXPECT_THAT(refusal(false, {{"header_line", 4}}), StartsWith("no dry run for exactly"));

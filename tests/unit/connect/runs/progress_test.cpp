@@ -205,6 +205,16 @@ TEST_F(Progress, CountsAsReadFromTheDefinitionThatAnEarlierBuildHad) {
     const auto after_a_change = asked_from_start();
     use(kPages, R"({"mapping":{"at":"at","on":"on"},"incremental":{"cursor_field":"on"}})");
     EXPECT_TRUE(after_a_change());
+
+    // One that reads everything each time has no progress, but rows.
+    records("/live/items") = some(39, 1, "live", "2023-01");
+    use(kPages, R"({"mapping":{"at":"at"},"updated_at":"at"})");
+    EXPECT_EQ(read(), R"(["ok"])");
+    execute("DELETE FROM _tavro_stream_reads");
+    use(kPages, R"({"mapping":{"at":"at"},"updated_at":"at"})",
+        fmt::format(R"({{"base_url":"{}"}})", provider.url("/live")).c_str());
+    EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(live(), "live,1");
 }
 
 TEST_F(Progress, ARenamedFieldKeepsItsValuesUntilTheMappingIsCorrected) {

@@ -17,6 +17,7 @@ void measure_desktop_program();
 void measure_grown();
 void measure_growth();
 void measure_imports();
+void measure_long_writes();
 void measure_masks();
 void measure_meaning();
 void measure_overviews();
@@ -50,6 +51,7 @@ constexpr Subject kSubjects[] = {
     {"client", measure_client},
     {"waits", measure_waits},
     {"store", measure_store},
+    {"long-writes", measure_long_writes},
     {"agents", measure_agents},
     {"relay", measure_relay},
     {"growth", measure_growth},

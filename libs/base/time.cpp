@@ -210,6 +210,16 @@ std::string rfc3339_text(Clock::time_point time) {
 
 std::int64_t unix_seconds(Clock::time_point time) { return duration_cast<seconds>(time.time_since_epoch()).count(); }
 
+bool is_recent(std::int64_t time, seconds period) {
+    const auto age = seconds(unix_seconds() - time);
+    return age <= period && age >= -kUsualCorrection;
+}
+
+bool is_over(std::int64_t end, seconds period) {
+    const auto left = seconds(end - unix_seconds());
+    return left <= seconds(0) || left > period + kUsualCorrection;
+}
+
 std::optional<DateTime> parse_date_time(std::string_view text, std::string_view pattern) {
     require_known_fields(pattern);
     Fields fields;

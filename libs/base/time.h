@@ -19,6 +19,14 @@ std::string rfc3339_text(Clock::time_point time = Clock::now());
 
 std::int64_t unix_seconds(Clock::time_point time = Clock::now());
 
+// By no more than this does a clock that keeps time get set back.
+inline constexpr std::chrono::seconds kUsualCorrection{60};
+
+// Two questions about a stored time in Unix seconds, which a clock that stood wrong may have given. What is said of
+// them in db/stored_times.h holds here too.
+bool is_recent(std::int64_t time, std::chrono::seconds period);
+bool is_over(std::int64_t end, std::chrono::seconds period);
+
 struct DateTime {
     std::chrono::year_month_day date;
     int hour = 0, minute = 0, second = 0;

@@ -202,6 +202,7 @@ TEST_F(ScriptedAccount, RewordsTheServicesFailuresForTheVaultOnly) {
         {Reply::status(302).header("location", "/me"), "302 {}", "302 {}"},
         {Reply::drop(), unreachable, unreachable},
     };
+    service.on("/oauth/token", Reply::json({{"access_token", "b"}}));
     for (const auto& [reply, vault, api] : cases) {
         service.otherwise(reply);
         EXPECT_EQ(post(*server, "/local/vault", {{"slug", std::string(64, 'x')}}), vault);

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -12,7 +13,6 @@
 #include "app/tray_menu.h"
 #include "base/platform.h"
 #include "base/text.h"
-#include "base/time.h"
 #include "core/account_vault.h"
 #include "core/attempt.h"
 #include "core/key_stores.h"
@@ -23,7 +23,11 @@ namespace {
 
 constexpr auto kStatusPeriod = std::chrono::seconds(2);
 
-std::uint64_t unix_now() { return static_cast<std::uint64_t>(std::max<std::int64_t>(0, unix_seconds())); }
+// Nobody can set this clock, so the wait after wrong recovery keys lasts as long as it should.
+std::uint64_t steady_seconds() {
+    const auto time = std::chrono::steady_clock::now().time_since_epoch();
+    return static_cast<std::uint64_t>(std::chrono::floor<std::chrono::seconds>(time).count());
+}
 
 // The protection keeps the data folder and the workspace of this moment for the whole run.
 KeyProtection::Parts protection_parts(App& app) {
@@ -35,7 +39,7 @@ KeyProtection::Parts protection_parts(App& app) {
             .opener = std::make_unique<EngineOpener>(app),
             .folder = settings.data_dir,
             .workspace = settings.workspace,
-            .clock = unix_now};
+            .clock = steady_seconds};
 }
 
 // True on the first run, which leaves the settings file behind so that the next run is not taken for one.

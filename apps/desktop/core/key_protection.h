@@ -45,7 +45,7 @@ class KeyProtection {
         std::unique_ptr<KeyOpener> opener;
         std::filesystem::path folder;  // holds key.recovery
         std::string workspace;
-        std::function<std::uint64_t()> clock;  // seconds since the epoch
+        std::function<std::uint64_t()> clock;  // seconds that pass evenly
     };
 
     explicit KeyProtection(Parts parts) : parts_(std::move(parts)) {}

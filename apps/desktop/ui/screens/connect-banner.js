@@ -92,8 +92,8 @@ async function verify(event, { keep } = {}) {
 async function waitForSignIn() {
     while (flow.step === "waiting") {
         await answers.hold(sleep(POLL_MS));
-        if (Date.now() - flow.since >= POLL_MAX_MS) advance({ type: "timeout" });
-        if (!shouldPoll(flow, { hidden: document.hidden, now: Date.now() })) continue;
+        if (performance.now() - flow.since >= POLL_MAX_MS) advance({ type: "timeout" });
+        if (!shouldPoll(flow, { hidden: document.hidden, now: performance.now() })) continue;
         // A failure is not shown, because the next round asks again.
         const answer = await send("mcp_probe", { url: flow.server.url }).catch(() => null);
         const event = { type: "poll", last: answer?.last };
@@ -114,7 +114,7 @@ async function startSignIn() {
         const url = answer?.authorization_url;
         if (!openable(url)) throw new Error("bad address");
         await answers.hold(ask("open_url", { url }));
-        advance({ type: "started", url, now: Date.now() });
+        advance({ type: "started", url, now: performance.now() });
     } catch (error) {
         return fail("down", error);
     }

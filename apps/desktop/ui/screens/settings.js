@@ -21,11 +21,11 @@ import { answerOrWarning } from "./trouble.js";
 const LIST_LIFE_MS = 15000;
 const CONFIRM_MS = 6000;
 
-let listAskedAt = 0;
+let listAskedAt = -Infinity;
 const turnOffs = new Answers();
 
 async function loadList() {
-    listAskedAt = Date.now();
+    listAskedAt = performance.now();
     await answerOrWarning("workspaces", loadWorkspaces());
     update();
 }
@@ -122,7 +122,7 @@ listen("page", () => {
     if (isShown("settings")) loadList();
 });
 listen("routed", update);
-listen("polled", () => isShown("settings") && Date.now() - listAskedAt >= LIST_LIFE_MS && loadList());
+listen("polled", () => isShown("settings") && performance.now() - listAskedAt >= LIST_LIFE_MS && loadList());
 listen("retry", () => isShown("settings") && loadList());
 listen("forget", () => {
     byId("ws-list").replaceChildren();

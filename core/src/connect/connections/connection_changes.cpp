@@ -109,7 +109,7 @@ bool is_working_session(db::Connection& db, const Connector& connector, std::str
 // Absent when no connection is stored.
 std::optional<std::string> oldest_connection(db::Connection& db, std::string_view connector) {
     const auto with_row = db.find<std::string>(
-        "SELECT connection FROM _tavro_connections WHERE connector=? ORDER BY created_at, rowid LIMIT 1", connector);
+        "SELECT connection FROM _tavro_connections WHERE connector=? ORDER BY rowid LIMIT 1", connector);
     if (with_row) return with_row;
     const auto stored = stored_connections(db, connector);
     return stored.empty() ? std::nullopt : std::optional(stored.front().code);

@@ -45,13 +45,16 @@ ConnectionSnapshot read_connection(Store& store, std::string_view connector, std
     return read_connection(*store_reader(store), connector, connection);
 }
 
-std::string not_signed_in_text(const ConnectionSnapshot& snapshot) {
-    const auto end = sign_in_end(snapshot.secrets);
-    return fmt::format(
-        "connection '{}' of '{}' is not connected{}: the administrator clicks “Connect” in the console to authorize the "
-        "account",
-        snapshot.connection, snapshot.connector.name,
-        end ? fmt::format(" any more, since its sign-in ended at {} UTC", *end) : " yet");
+void refuse_signed_out(const ConnectionSnapshot& snapshot) {
+    const auto text = [&](std::string_view since_when) {
+        return fmt::format(
+            "connection '{}' of '{}' is not connected {}: the administrator clicks “Connect” in the console to authorize "
+            "the account",
+            snapshot.connection, snapshot.connector.name, since_when);
+    };
+    if (const auto end = sign_in_end(snapshot.secrets))
+        throw SignInOver(text(fmt::format("any more, since its sign-in ended at {} UTC", *end)));
+    throw CredentialsRefused(text("yet"));
 }
 
 Digest sign_in_basis(const ConnectionSnapshot& snapshot) {

@@ -30,8 +30,9 @@ ConnectionSnapshot read_connection(Store& store, std::string_view connector, std
 // out, and a shared session counts only by its owner.
 ConnectorSecrets entered_secrets(const Connector& connector, ConnectorSecrets secrets);
 
-// Why a connection that a person signs in at its provider cannot be used, and what the administrator does.
-std::string not_signed_in_text(const ConnectionSnapshot& snapshot);
+// Tells why a connection that a person signs in at its provider cannot be used, and what the administrator does. Throws
+// CredentialsRefused, or SignInOver where it was signed in.
+[[noreturn]] void refuse_signed_out(const ConnectionSnapshot& snapshot);
 
 // A digest of what a sign-in depends on: the way of signing in, where the token is sent, and the entered secrets.
 Digest sign_in_basis(const ConnectionSnapshot& snapshot);

@@ -34,6 +34,12 @@ class CredentialsRefused : public Error {
     using Error::Error;
 };
 
+// The sign-in has ended by our clock. That may be wrong, so nothing is given up for good because of it.
+class SignInOver : public CredentialsRefused {
+  public:
+    using CredentialsRefused::CredentialsRefused;
+};
+
 // The provider refused the sign-in. It is not asked again before a person has renewed the sign-in (`sign_in_renewed`).
 class SignInRefused : public CredentialsRefused {
   public:

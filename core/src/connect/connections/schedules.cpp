@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "connections/connections.h"
 #include "connections/stream_progress.h"
+#include "db/stored_times.h"
 #include "definitions/whole_sight.h"
 
 namespace tavro {
@@ -67,9 +68,8 @@ std::map<std::pair<std::string, std::string>, StreamSpec> scheduled_streams(db::
 std::vector<DueSchedule> due_schedules(db::Connection& db) {
     std::vector<DueSchedule> due;
     for (auto& row : db.query("SELECT connector, stream FROM _tavro_connector_schedule "
-                              "WHERE enabled=1 AND (next_run <= datetime('now') OR "
-                              "next_run > datetime('now', '+' || every_minutes || ' minutes')) "
-                              "ORDER BY connector, stream"))
+                              "WHERE enabled=1 AND " +
+                              sql::is_over("next_run", "every_minutes || ' minutes'") + " ORDER BY connector, stream"))
         due.push_back({row.text(0), row.text(1)});
     return due;
 }

@@ -37,7 +37,8 @@ GatewayLink::GatewayLink(const Settings& settings, net::HttpClient& http, std::s
       stop_(std::move(stop)),
       account_({http, settings.address, settings.request_timeout, stop_.token()}, settings.open, settings.data_dir,
                settings.master_key),
-      relay_(settings.relay, [this] { return account_.access(); }, http, stop_.token(), {}) {}
+      relay_(settings.relay, [this](std::string_view refused) { return account_.access(refused); }, http, stop_.token(),
+             {}) {}
 
 void GatewayLink::start(int local_port) {
     local_port_ = local_port;

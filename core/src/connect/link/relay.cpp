@@ -66,12 +66,14 @@ Relay::Status Relay::run(const LocalServer& local, const std::stop_token& cancel
 }
 
 Relay::Status Relay::keep_connected(const LocalServer& local, const std::stop_token& cancel) {
+    std::string refused;
     for (auto wait = times_.first_wait;; wait = std::min(2 * wait, times_.longest_wait)) {
-        const auto access = access_();
+        const auto access = access_(refused);
         if (!access) return Status::stopped;
         const auto attempt = access->token.empty() ? Attempt::failed : hold_connection(*access, local, cancel);
         if (attempt == Attempt::replaced) return Status::replaced;
         if (attempt == Attempt::lost) wait = times_.first_wait;
+        refused = attempt == Attempt::refused ? access->token : "";
         report(Status::connecting, cancel);
         if (!sleep_for(cancel, wait)) return Status::stopped;
     }
@@ -91,6 +93,8 @@ Relay::Attempt Relay::hold_connection(const AccountAccess& access, const LocalSe
              .queue_limit = kMostQueuedBytes,
              .on_open = [connection](const std::shared_ptr<net::WebSocket>& opened) { connection->begin(opened); },
              .on_text = [connection](net::WebSocket&, const std::string& text) { connection->receive(text); }});
+    } catch (const net::ClientError& error) {
+        return error.head() && error.head()->status == 401 ? Attempt::refused : Attempt::failed;
     } catch (const Error&) {
         return Attempt::failed;
     }

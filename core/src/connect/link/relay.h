@@ -28,8 +28,9 @@ class Relay {
         std::chrono::milliseconds longest_wait{60'000};
     };
     // Asked before each attempt, and may wait. The relay stops when nobody is signed in, and tries again later when
-    // there is only no token. A connection ends with the sign-in that opened it.
-    using AccessSource = std::function<std::optional<AccountAccess>()>;
+    // there is only no token. It is told which token the relay has just refused, or nothing. A connection ends with the
+    // sign-in that opened it.
+    using AccessSource = std::function<std::optional<AccountAccess>(std::string_view refused)>;
 
     Relay(std::string address, AccessSource access, net::HttpClient& http, std::stop_token stop, Times times);
     ~Relay() { stop(); }
@@ -43,7 +44,7 @@ class Relay {
 
   private:
     enum class Status { stopped, connecting, connected, replaced };
-    enum class Attempt { failed, lost, replaced };
+    enum class Attempt { failed, refused, lost, replaced };
 
     // Both give the status in which the relay ends.
     Status run(const LocalServer& local, const std::stop_token& cancel);

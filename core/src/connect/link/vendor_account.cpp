@@ -25,11 +25,12 @@ double unix_now_secs() { return std::max(0.0, std::chrono::duration<double>(Cloc
 std::string refresh_token_of(const Json& stored) { return JsonView(stored).text("refresh"); }
 
 // Absent when the token must be refreshed; empty when nobody is signed in.
-std::optional<std::string> lasting_token(const Json& stored) {
+std::optional<std::string> lasting_token(const Json& stored, std::string_view refused) {
     const JsonView link = stored;
     if (refresh_token_of(stored).empty()) return "";
     const bool lasts = link.maybe_number("access_exp").value_or(0) > unix_now_secs() + kRefreshMarginSeconds;
-    return lasts ? link.maybe_text("access") : std::nullopt;
+    const auto token = link.maybe_text("access");
+    return lasts && token != refused ? token : std::nullopt;
 }
 
 // The members of the link file that an answer of /oauth/token sets; absent when it grants no access.
@@ -59,32 +60,42 @@ std::optional<Json> VendorAccount::signed_in_as() const {
     return std::make_optional<Json>(member(stored, "email"));
 }
 
-std::string VendorAccount::access_token() {
+std::string VendorAccount::access_token(std::string_view refused) {
     file_.write_kept();
-    if (const auto token = lasting_token(file_.read())) return *token;
+    if (const auto token = lasting_token(file_.read(), refused)) return *token;
     const std::lock_guard lock(refreshing_);
     const auto stored = file_.read();
-    if (const auto token = lasting_token(stored)) return *token;
+    if (const auto token = lasting_token(stored, refused)) return *token;
     if (auto token = refresh(refresh_token_of(stored)); !token.empty()) return token;
     // The person may have signed in anew while the refresh was under way.
-    return lasting_token(file_.read()).value_or("");
+    return lasting_token(file_.read(), refused).value_or("");
 }
 
-std::optional<AccountAccess> VendorAccount::access() {
+std::optional<AccountAccess> VendorAccount::access(std::string_view refused) {
     // The flag is taken first: a token that was read before a change never outlives it.
     std::unique_lock lock(switching_);
     AccountAccess access{.signed_in = sign_in_->token()};
     lock.unlock();
-    access.token = access_token();
+    access.token = access_token(refused);
     if (!signed_in_as()) return std::nullopt;
     return access;
 }
 
 std::optional<ServiceAnswer> VendorAccount::send(ServiceRequest& request) {
+    auto answer = send_with_token(request);
+    if (request.token.empty() && !signed_in_as()) throw NotSignedIn();
+    return answer;
+}
+
+std::optional<ServiceAnswer> VendorAccount::send_with_token(ServiceRequest& request) {
     request.token = access_token();
-    if (!request.token.empty()) return service_.send(request);
-    if (!signed_in_as()) throw NotSignedIn();
-    return std::nullopt;
+    if (request.token.empty()) return std::nullopt;
+    auto answer = service_.send(request);
+    if (!answer || answer->status != 401) return answer;
+    const auto renewed = access_token(request.token);
+    if (renewed.empty()) return answer;
+    request.token = renewed;
+    return service_.send(request);
 }
 
 void VendorAccount::keep_workspaces(const std::string& token, const Json& list) {
@@ -183,8 +194,8 @@ void VendorAccount::save_for_sign_in(const Json& members) {
 }
 
 void VendorAccount::log_out() {
-    if (const auto token = access_token(); !token.empty())
-        service_.send({.method = "POST", .path = "/logout", .token = token});
+    ServiceRequest farewell{.method = "POST", .path = "/logout"};
+    send_with_token(farewell);
     try {
         file_.change(forget_sign_in);
     } catch (const Error& error) {

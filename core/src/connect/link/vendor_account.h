@@ -35,13 +35,15 @@ class VendorAccount {
     std::optional<Json> signed_in_as() const;
 
     // A token that is good for a while yet, refreshed when need be; empty when none can be had, whatever the cause.
-    // When the service refuses the refresh, the account is signed out.
-    std::string access_token();
+    // When the service refuses the refresh, the account is signed out. A token that the service has just `refused` is
+    // over, although the stored time may say otherwise, since our clock may have been wrong when it came.
+    std::string access_token(std::string_view refused = {});
     // The same for work that goes on for long, and must end with the sign-in. Absent when nobody is signed in.
-    std::optional<AccountAccess> access();
+    std::optional<AccountAccess> access(std::string_view refused = {});
 
-    // Sends the request as the account, whose token it gets. Absent when no answer came, also because the service was
-    // not there to renew the token. Fails with NotSignedIn.
+    // Sends the request as the account, whose token it gets, and once more with a new one when the service refuses
+    // that. Absent when no answer came, also because the service was not there to renew the token. Fails with
+    // NotSignedIn.
     std::optional<ServiceAnswer> send(ServiceRequest& request);
 
     // The list of workspaces that the service gave for that token. It is kept for the times when the service is away,
@@ -59,6 +61,7 @@ class VendorAccount {
     void log_out();
 
   private:
+    std::optional<ServiceAnswer> send_with_token(ServiceRequest& request);
     std::string refresh(const std::string& refresh_token);
     std::string take_registration(const std::string& redirect_uri);
     void store_account(const ServiceAnswer& tokens, const std::string& client_id);

@@ -9,6 +9,7 @@
 #include "base/time.h"
 #include "catalog/history.h"
 #include "db/sql.h"
+#include "db/stored_times.h"
 #include "outbox/same_value.h"
 
 namespace tavro {
@@ -17,10 +18,10 @@ namespace {
 
 // For so long after a change a copy with an older time is a stale one. Later the provider must have gone back to it, as
 // when it was restored from a backup.
-constexpr const char* kLongestLag = "-1 hour";
+constexpr const char* kLongestLag = "'1 hour'";
 // Where no time tells the versions apart, a copy with the earlier values is stale for so long, and later a colleague
 // has brought them back.
-constexpr const char* kUsualLag = "-5 minutes";
+constexpr const char* kUsualLag = "'5 minutes'";
 // No provider's clock is that much ahead. Beside a later time, all that colleagues change afterwards would look old.
 constexpr std::chrono::hours kFurthestAhead{24};
 
@@ -46,19 +47,18 @@ struct Note {
 };
 
 std::optional<Note> find_note(db::StatementCache& sql, std::string_view table, const RowKey& row) {
-    auto& noted = sql.bound(
-        "SELECT last_run, coalesce(at > datetime('now',?4), 0) FROM _tavro_versions "
-        "WHERE table_name=?1 AND source_id=?2 AND connection=?3",
-        table, row.source_id, row.connection, kUsualLag);
+    auto& noted = sql.bound(fmt::format("SELECT last_run, coalesce({}, 0) FROM _tavro_versions "
+                                        "WHERE table_name=? AND source_id=? AND connection=?",
+                                        sql::is_recent("at", kUsualLag)),
+                            table, row.source_id, row.connection);
     if (!noted.step()) return std::nullopt;
     return Note{noted.integer(0), noted.integer(1) != 0};
 }
 
 bool changed_lately(db::StatementCache& sql, std::string_view table, const RowKey& row) {
-    auto& changed = sql.bound(
-        fmt::format("SELECT 1 FROM {} WHERE _source_id=? AND _connection=? AND _updated_at > datetime('now',?)",
-                    sql::ident(table)),
-        row.source_id, row.connection, kLongestLag);
+    auto& changed = sql.bound(fmt::format("SELECT 1 FROM {} WHERE _source_id=? AND _connection=? AND {}",
+                                          sql::ident(table), sql::is_recent("_updated_at", kLongestLag)),
+                              row.source_id, row.connection);
     return changed.step();
 }
 
@@ -89,10 +89,11 @@ bool was_value(const db::Statement& old, const Json& value) {
 Json without_replaced(db::StatementCache& sql, std::string_view table, const RowKey& row, Json values) {
     auto& replaced =
         sql.bound(fmt::format("SELECT column_name, old FROM _tavro_history WHERE table_name=? AND op='update' "
-                              "AND at > datetime('now',?) AND row_key=(SELECT json_array({}) FROM {} "
+                              "AND {} AND row_key=(SELECT json_array({}) FROM {} "
                               "WHERE _source_id=? AND _connection=?)",
-                              sql::idents(history_key_columns(sql.db(), table)), sql::ident(table)),
-                  table, kUsualLag, row.source_id, row.connection);
+                              sql::is_recent("at", kUsualLag), sql::idents(history_key_columns(sql.db(), table)),
+                              sql::ident(table)),
+                  table, row.source_id, row.connection);
     while (!values.empty() && replaced.step()) {
         const auto column = replaced.text(0);
         if (values.contains(column) && was_value(replaced, values.at(column))) values.erase(column);
@@ -184,9 +185,9 @@ void note_version(db::StatementCache& sql, std::string_view table, const RowKey&
 
 void forget_versions(db::Connection& db) {
     db.run(
-        "DELETE FROM _tavro_versions WHERE coalesce(at <= datetime('now',?), 1) "
-        "AND NOT EXISTS (SELECT 1 FROM _tavro_connector_runs WHERE status='running')",
-        kUsualLag);
+        fmt::format("DELETE FROM _tavro_versions WHERE coalesce(NOT {}, 1) "
+                    "AND NOT EXISTS (SELECT 1 FROM _tavro_connector_runs WHERE status='running')",
+                    sql::is_recent("at", kUsualLag)));
 }
 
 std::string no_version_noted(const StreamRun& run) {

@@ -3,6 +3,7 @@
 #include <spdlog/spdlog.h>
 
 #include "base/text.h"
+#include "db/stored_times.h"
 #include "outbox/arrivals.h"
 #include "outbox/completion.h"
 #include "outbox/conflicts.h"
@@ -13,10 +14,9 @@ namespace {
 
 constexpr std::size_t kLongestError = 400;
 constexpr const char* kUnrecorded = "a send has not ended, or its outcome cannot be recorded. Is the disk full?";
-const std::string kStuck =
-    "status='sending' AND (sent_at IS NULL OR sent_at NOT BETWEEN datetime('now','-90 seconds') AND datetime('now'))";
-// No entry waits for longer than an hour. What is to wait longer was put off while the clock stood ahead.
-const std::string kDue = "status='queued' AND (next_at <= datetime('now') OR next_at > datetime('now','+1 hour'))";
+const std::string kStuck = "status='sending' AND coalesce(NOT " + sql::is_recent("sent_at", "'90 seconds'") + ", 1)";
+// No entry waits for longer than an hour.
+const std::string kDue = "status='queued' AND " + sql::is_over("next_at", "'1 hour'");
 const std::string kOfLine = " AND connector=? AND coalesce(connection,'default')=?";
 
 // Whoever frees the name of a table cancels its entries, also one that is being sent. The rows that have the name since

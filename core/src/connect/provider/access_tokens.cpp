@@ -188,7 +188,7 @@ AccessToken refresh_grant(ProviderCallContext& context, std::stop_token cut) {
     auto& refresh_tokens = context.providers.connectors.refresh_tokens;
     const auto secrets = current_secrets(*store_reader(context.store), snapshot);
     const auto stored = secret_value(secrets, kRefreshToken);
-    if (!holds_sign_in(secrets)) throw CredentialsRefused(not_signed_in_text(snapshot));
+    if (!holds_sign_in(secrets)) refuse_signed_out(snapshot);
     if (stored.empty()) return stored_access_token(secrets);
     const auto used = refresh_tokens.newest(context.net_key, stored);
     context.also_mask(used);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -78,8 +79,6 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     // How many seconds the last answer asked to wait, because the provider takes nothing at this moment.
     std::atomic<std::uint64_t> wait_asked = 0;
     std::atomic<SecretVerdict> secret = SecretVerdict::none;
-    // By how many seconds the provider's clock is ahead of ours, as its last answer with a date told.
-    std::atomic<std::int64_t> clock_ahead = 0;
 
     // Whether a request of this method may change something at the provider.
     bool may_change(std::string_view method) const { return write && method != "GET"; }
@@ -87,6 +86,11 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     std::stop_token request_cancel(std::string_view method) const {
         return may_change(method) ? std::stop_token() : cancel;
     }
+
+    // The provider has dated an answer of this moment, in Unix seconds.
+    void note_date(std::int64_t date);
+    // What its clock shows now; absent while no answer had a date.
+    std::optional<std::chrono::sys_seconds> time_there();
 
     // The answer's body without secrets.
     std::string masked_answer(std::string_view body, bool is_json);
@@ -117,7 +121,13 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
   private:
     bool holds_masked(std::string_view text);
 
+    struct Date {
+        std::chrono::sys_seconds there;
+        std::chrono::steady_clock::time_point here;
+    };
+
     std::mutex mutex_;
+    std::optional<Date> date_;
     std::shared_ptr<const SecretMask> mask_;  // replaced and never changed, so that it is used without the lock
     std::set<std::string, std::less<>> masked_texts_;
     std::optional<std::string> refusal_;

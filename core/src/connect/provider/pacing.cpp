@@ -68,6 +68,9 @@ std::optional<std::int64_t> parse_mail_date(std::string_view text) {
     return moment.time_since_epoch().count();
 }
 
+// By the provider's own clock, which its times refer to. Ours may be wrong.
+std::int64_t now_there(const net::Headers& headers) { return date_of_answer(headers).value_or(unix_seconds()); }
+
 std::optional<std::uint64_t> retry_after(const net::Headers& headers) {
     const auto text = trim(net::visible_header(headers, "retry-after").value_or(""));
     const auto digits = text.substr(text.starts_with('+') ? 1 : 0);
@@ -76,24 +79,22 @@ std::optional<std::uint64_t> retry_after(const net::Headers& headers) {
     if (error == std::errc() && end == digits.data() + digits.size()) return std::min(number, kLongestRetryAfter);
     const auto moment = parse_mail_date(text);
     if (!moment) return std::nullopt;
-    return std::max<std::int64_t>(*moment - unix_seconds(), 0);
+    return std::max<std::int64_t>(*moment - now_there(headers), 0);
 }
 
 }  // namespace
 
 RateLimitHeaders rate_limit_headers(const net::Headers& headers) {
     auto reset = announced_number(headers, kResetNames);
-    if (reset) reset = std::max<std::int64_t>(*reset > kLargestResetDelta ? *reset - unix_seconds() : *reset, 0);
+    if (reset) reset = std::max<std::int64_t>(*reset > kLargestResetDelta ? *reset - now_there(headers) : *reset, 0);
     return {.limit = announced_number(headers, kLimitNames),
             .remaining = announced_number(headers, kRemainingNames),
             .reset_in_s = reset,
             .retry_after_s = retry_after(headers)};
 }
 
-std::optional<std::int64_t> clock_ahead(const net::Headers& headers) {
-    const auto date = parse_mail_date(trim(net::visible_header(headers, "date").value_or("")));
-    if (!date) return std::nullopt;
-    return *date - unix_seconds();
+std::optional<std::int64_t> date_of_answer(const net::Headers& headers) {
+    return parse_mail_date(trim(net::visible_header(headers, "date").value_or("")));
 }
 
 std::optional<std::int64_t> total_records(const net::Headers& headers) {

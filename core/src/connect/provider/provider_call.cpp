@@ -41,7 +41,7 @@ void require_usable(TokenCache& tokens, Store& store, const ConnectionSnapshot& 
             fmt::format("'{}' is not connected: the person connects it again {}. Tables already brought in stay.", name,
                         kServerSignInPlace));
     }
-    throw CredentialsRefused(not_signed_in_text(snapshot));
+    refuse_signed_out(snapshot);
 }
 
 // Absent for the kinds that send a stored secret, or nothing.
@@ -190,6 +190,8 @@ Json ProviderAnswer::json() const {
 std::optional<std::string> known_refusal(Providers& providers, Store& store, const ConnectionSnapshot& snapshot) try {
     require_usable(providers.connectors.tokens, store, snapshot);
     require_unrefused_sign_in(store, snapshot);
+    return std::nullopt;
+} catch (const SignInOver&) {
     return std::nullopt;
 } catch (const CredentialsRefused& refusal) {
     return refusal.what();

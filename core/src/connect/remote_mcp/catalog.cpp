@@ -19,7 +19,7 @@ namespace {
 
 constexpr int kMostPages = 60;
 constexpr std::size_t kLongestPage = 4 * 1024 * 1024, kLongestSearch = 100, kServersOnAPage = 30;
-constexpr std::int64_t kStaleSeconds = 10'800;
+constexpr std::chrono::seconds kStaleAfter{10'800};
 constexpr std::chrono::minutes kPauseAfterFailure{1};
 
 // The texts of a server, in the order of the table's columns and of an answer's members. `featured` follows them.
@@ -181,7 +181,7 @@ bool fetch_and_store(net::HttpClient& http, const std::string& service, Store& s
 }
 
 bool is_due(const CatalogMeta& meta, std::chrono::seconds period) {
-    return !meta.fetched_local || period.count() <= 0 || unix_seconds() - *meta.fetched_local > period.count();
+    return !meta.fetched_local || period.count() <= 0 || !is_recent(*meta.fetched_local, period);
 }
 
 // The last server of the page before; both texts are empty on the first page.
@@ -266,7 +266,7 @@ Json search_mcp_catalog(Store& store, std::string_view words, std::string_view c
     std::ranges::copy(others.elements() | std::views::take(kServersOnAPage), std::back_inserter(servers));
 
     const auto meta = read_mcp_catalog_meta(*db);
-    const bool old = meta.fetched_local && unix_seconds() - *meta.fetched_local > kStaleSeconds;
+    const bool old = meta.fetched_local && !is_recent(*meta.fetched_local, kStaleAfter);
     return {{"servers", servers},
             {"next_cursor", others.size() > kServersOnAPage ? Json(cursor_after(servers.back())) : Json()},
             {"copy_date", meta.copy_date ? Json(*meta.copy_date) : Json()},

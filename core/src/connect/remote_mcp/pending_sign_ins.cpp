@@ -1,30 +1,30 @@
 #include "remote_mcp/pending_sign_ins.h"
 
+#include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
 
 #include "base/text.h"
 #include "base/time.h"
+#include "db/stored_times.h"
 #include "remote_mcp/server_connector.h"
 
 namespace tavro {
 
 void save_mcp_oauth_state(Store& store, std::string_view state_hash, const McpOAuthState& pending) {
     const auto& grant = pending.grant;
-    const auto now = unix_seconds();
+    const auto over = sql::is_over("datetime(expires,'unixepoch')", fmt::format("'{} seconds'", kSignInSeconds));
     with_writer(store, "system", [&](db::Connection& db) {
-        db.run(
-            "DELETE FROM _tavro_mcp_oauth_states WHERE expires < ? AND (issuer, client_id) NOT IN "
-            "(SELECT issuer, client_id FROM _tavro_mcp_clients)",
-            now);
+        db.run("DELETE FROM _tavro_mcp_oauth_states WHERE " + over +
+               " AND (issuer, client_id) NOT IN (SELECT issuer, client_id FROM _tavro_mcp_clients)");
         db.run(
             "INSERT OR REPLACE INTO _tavro_mcp_oauth_states(state_hash, url, connector, issuer, verifier, client_id, "
             "client_secret, resource, token_endpoint, iss_param, expires, revocation_endpoint) "
             "VALUES(?,?,?,?,?,?,nullif(?,''),?,?,?,?,?)",
             state_hash, pending.url, mcp_connector_name(db, pending.url), grant.issuer, pending.verifier,
             grant.client_id, grant.client_secret, grant.resource, grant.token_endpoint, pending.iss_param,
-            now + kSignInSeconds, grant.revocation_endpoint);
+            unix_seconds() + kSignInSeconds, grant.revocation_endpoint);
     });
 }
 

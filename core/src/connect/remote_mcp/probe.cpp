@@ -9,7 +9,7 @@ namespace tavro {
 
 namespace {
 
-constexpr std::int64_t kOldestProbe = 86'399;
+constexpr std::chrono::seconds kOldestProbe{86'399};
 
 constexpr std::pair<const char*, std::string ProviderMeta::*> kTexts[] = {
     {"kind", &ProviderMeta::kind},
@@ -37,11 +37,13 @@ ProviderMeta provider_meta_from_json(JsonView json) {
 }
 
 std::optional<ProviderMeta> read_mcp_probe(Store& store, const std::string& address) try {
-    const auto text = store_reader(store)->find<std::string>(
-        "SELECT result FROM _tavro_mcp_probe WHERE url=? AND at >= ?", address, unix_seconds() - kOldestProbe);
-    const auto json = parse_json(text.value_or("")).value_or(nullptr);
-    auto meta = provider_meta_from_json(json);
-    return offers_sign_in(meta) ? std::optional(std::move(meta)) : std::nullopt;
+    auto db = store_reader(store);
+    for (auto& row : db->query("SELECT at, result FROM _tavro_mcp_probe WHERE url=?", address)) {
+        const auto json = parse_json(row.view(1)).value_or(nullptr);
+        auto meta = provider_meta_from_json(json);
+        if (is_recent(row.integer(0), kOldestProbe) && offers_sign_in(meta)) return meta;
+    }
+    return std::nullopt;
 } catch (const Error& error) {
     spdlog::warn("the stored probe of an MCP server is not read: {}", error.what());
     return std::nullopt;

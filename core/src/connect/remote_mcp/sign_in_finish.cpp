@@ -58,7 +58,7 @@ std::optional<McpOAuthState> take_pending(Store& store, const net::FormFields& q
 }
 
 std::string checked_code(const McpOAuthState& pending, const net::FormFields& query) {
-    if (pending.expires < unix_seconds())
+    if (is_over(pending.expires, std::chrono::seconds(kSignInSeconds)))
         throw NotConnected(400, "This sign-in took too long. Go back to Tavro and start again.");
     if (const auto error = parameter(query, "error")) {
         if (error->empty() || *error == "access_denied")

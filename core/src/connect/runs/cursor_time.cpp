@@ -16,8 +16,7 @@ using namespace std::chrono;
 
 // A time without its zone can be so much later than it seems.
 constexpr hours kFarthestZone{12};
-// A clock that is wrong makes a change seem so much later. What is later still, such as 9999-12-31 for "never", is no
-// time of a change: all that changes from here on would stay behind it.
+// A clock that is wrong makes a change seem so much later.
 constexpr days kFarthestClock{1};
 // An answer out of a cache, or from a copy of the database, tells how things were a little earlier.
 constexpr seconds kOldestAnswer{10};
@@ -75,11 +74,17 @@ std::string cursor_to_ask_from(std::string_view watermark, seconds overlap) {
 seconds overlap_after(std::string_view watermark, const ReadingTime& reading) {
     const auto cursor = read_time(watermark);
     if (!cursor) return {};
-    const auto begin = floor<seconds>(reading.begin - kOldestAnswer), end = ceil<seconds>(reading.end);
-    const auto since_begin = cursor->latest - begin;
-    // A large number may also be that of a record.
-    if (!cursor->is_number && cursor->latest > end + kFarthestClock) return since_begin;
-    return std::clamp(since_begin, seconds(0), end - begin);
+    const auto longest = ceil<seconds>(reading.length) + kOldestAnswer;
+    if (!reading.end) return longest;
+    return std::clamp(cursor->latest - (*reading.end - longest), seconds(0), longest);
+}
+
+bool lies_ahead(std::string_view cursor, Clock::time_point now) {
+    const auto latest = floor<seconds>(now + kFarthestClock);
+    // The texts of most times come before that of this one, which spares reading them.
+    if (cursor < date_text(floor<days>(now))) return false;
+    const auto time = read_date(cursor);
+    return time && time->latest > latest + kFarthestZone;
 }
 
 }  // namespace tavro

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -15,13 +16,20 @@ namespace tavro {
 // time, and by the overlap before that.
 std::string cursor_to_ask_from(std::string_view watermark, std::chrono::seconds overlap);
 
-// From when to when a service was read, by its own clock.
+// How long a service was read, and when that ended by its own clock, which is absent where the service does not tell
+// it. Ours may be wrong.
 struct ReadingTime {
-    Clock::time_point begin, end;
+    std::chrono::nanoseconds length;
+    std::optional<std::chrono::sys_seconds> end;
 };
 
 // The overlap with which the next run finds all that changed while this one read. Of two records that changed then, the
 // run may have read only the later change.
 std::chrono::seconds overlap_after(std::string_view watermark, const ReadingTime& reading);
+
+// Whether the cursor of a record lies so far ahead that it is no time of a change, as 9999-12-31 for "never". As a
+// watermark it would hide all that changes from here on. Where our clock is behind, this also says so of real changes,
+// and the next run reads them once more.
+bool lies_ahead(std::string_view cursor, Clock::time_point now);
 
 }  // namespace tavro

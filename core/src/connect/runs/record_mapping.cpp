@@ -10,6 +10,7 @@
 #include "base/time.h"
 #include "db/connection.h"
 #include "definitions/connector.h"
+#include "runs/cursor_time.h"
 #include "transforms/packs.h"
 #include "transforms/script_functions.h"
 #include "transforms/stream_transforms.h"
@@ -229,6 +230,7 @@ void check_fetch_transforms(db::Connection& db, const StreamSpec& stream) {
 
 RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::string> records,
                            const std::optional<CellFormat>& file_cells) {
+    const auto now = Clock::now();
     RowsResult result;
     result.count = records.size();
     result.misses.resize(mapping.columns.size());
@@ -238,7 +240,8 @@ RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::st
         Json row = row_of(mapping, record, file_cells, result);
         note_unmapped(mapping, record, result);
         const Json* cursor = mapping.cursor_field ? json_at_path(record, *mapping.cursor_field) : nullptr;
-        if (cursor && !cursor->is_null()) keep_extremes(result, with_plain_numbers(*cursor));
+        if (cursor && !cursor->is_null() && !(cursor->is_string() && lies_ahead(cursor->text(), now)))
+            keep_extremes(result, with_plain_numbers(*cursor));
         if (!has_key(mapping, row)) {
             ++result.key_missing;
             continue;

@@ -211,15 +211,21 @@ std::int64_t mark_seen(db::Connection& db, const StreamRun& run) {
                             "_connection=? AND _import_id=? AND _sync_state='synced'", run.connection, run.id);
 }
 
-// A row without the id of a run came from the provider by another way at `_seen_at`.
-std::string is_unseen_since(std::int64_t run) {
-    return fmt::format(
-        "coalesce(_import_id < {0}, _seen_at < (SELECT started FROM _tavro_connector_runs WHERE id={0}), 1)", run);
-}
-
 std::int64_t mark_deleted(db::Connection& db, const StreamRun& run, const std::string& rows,
                           const auto&... parameters) {
     return update_in_slices(db, run.shape.target_table, "_deleted_at=datetime('now')", rows, parameters...);
+}
+
+// A row without the id of a run has come from the provider by another way. Where a later run must miss it too, it gets
+// the id by which that one knows that it was missed before.
+std::int64_t mark_missing(db::Connection& db, const StreamRun& run, std::int64_t since) {
+    const auto missing = missing_rows(run);
+    if (since == kAllMissing) return mark_deleted(db, run, missing, run.connection, run.id);
+    const auto marked =
+        mark_deleted(db, run, fmt::format("{} AND _import_id<{}", missing, since), run.connection, run.id);
+    update_in_slices(db, run.shape.target_table, fmt::format("_import_id={}", since),
+                     missing + " AND _import_id IS NULL", run.connection, run.id);
+    return marked;
 }
 
 }  // namespace
@@ -263,8 +269,7 @@ Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, const 
             }
             if (deleted.missing_since == 0) return;
             set_import_id(db, run, deleted.kept, run.id);
-            settlement.marked_deleted += mark_deleted(
-                db, run, missing_rows(run) + " AND " + is_unseen_since(deleted.missing_since), run.connection, run.id);
+            settlement.marked_deleted += mark_missing(db, run, deleted.missing_since);
             set_import_id(db, run, deleted.kept, nullptr);
         });
         if (settlement.marked_deleted > 0 && !run.shape.connection_in_key)

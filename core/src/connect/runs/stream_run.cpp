@@ -385,8 +385,8 @@ class Run {
 
     Watermark watermark_at(const Json& cursor) const {
         const auto text = bare_text(cursor);
-        const std::chrono::seconds ahead(context_.clock_ahead);
-        return {text, overlap_after(text, {began_ + ahead, Clock::now() + ahead})};
+        const auto length = std::chrono::steady_clock::now() - started_;
+        return {text, overlap_after(text, {length, context_.time_there()})};
     }
 
     bool is_ahead(const Json& cursor) const {
@@ -467,7 +467,6 @@ class Run {
     ListWatch lists_;
     RecordLoader loader_;
 
-    const Clock::time_point began_ = Clock::now();
     unsigned calls_before_ = 0;       // of the earlier readings
     std::int64_t missing_ = 0;        // rows that a full read did not bring
     std::int64_t missing_since_ = 0;  // those that no run has brought since this one count as deleted
@@ -494,6 +493,8 @@ std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, Store& store,
     providers.connectors.tokens.forget_unsure(connection_key(store, plan.snapshot));
     try {
         return connection_call_context(providers, store, plan.snapshot, std::move(cancel));
+    } catch (const SignInOver&) {
+        throw;
     } catch (const CredentialsRefused& refusal) {
         throw SignInNeeded(refusal.what());
     }

@@ -10,6 +10,7 @@
 #include "catalog/meaning_index.h"
 #include "catalog/stream_tables.h"
 #include "catalog/visible.h"
+#include "db/setting.h"
 #include "db/sql.h"
 #include "defs/visible_definitions.h"
 #include "seal/closed_tables.h"
@@ -21,14 +22,10 @@ namespace tavro {
 
 namespace {
 
-// SQLCipher has every page of a dropped table overwritten, which takes ten times as long as the drop itself. The copy
-// and the history keep what the table held all the same.
+// The copy and the history keep what the table held.
 void run_drop(db::Connection& writer, const std::string& statement) {
-    struct Overwriting {
-        db::Connection& writer;
-        ~Overwriting() { sqlite3_exec(writer.handle(), "PRAGMA secure_delete=ON", nullptr, nullptr, nullptr); }
-    } afterwards{writer};
-    writer.batch("PRAGMA secure_delete=FAST;" + statement);
+    const db::WithoutOverwriting quickly(writer);
+    writer.run(statement);
 }
 
 // Refuses an object that is hidden from the person with the same words as an unknown one.

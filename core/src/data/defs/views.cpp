@@ -14,6 +14,7 @@
 #include "store/dependencies.h"
 #include "store/purged_tables.h"
 #include "store/row_buffer.h"
+#include "store/unread_tables.h"
 
 namespace tavro {
 
@@ -66,16 +67,25 @@ void require_readable(db::Connection& db, const Person& person, const std::strin
     }
 }
 
-// The rows of a persisted view, computed without the writer.
+// The rows of a persisted view, computed without the writer. Where they are many, they are also written already, and
+// only have to take the place of the earlier ones.
 struct RowsAhead {
     Clock::time_point time;
     std::string select;
     RowBuffer rows;
+    std::unique_ptr<UnreadTable> written = nullptr;
 };
+
+template <typename Body>
+auto refusing_persisted(Body&& body) try {
+    return body();
+} catch (const db::Error& error) {
+    throw Error(fmt::format("persisted view refused: {}", error.message()));
+}
 
 RowsAhead read_ahead(const Caller& caller, db::Connection& reader, const std::string& select,
                      std::chrono::seconds limit) {
-    try {
+    return refusing_persisted([&] {
         return db::within_limits(
             reader, limit,
             [&]() -> RowsAhead {
@@ -84,9 +94,20 @@ RowsAhead read_ahead(const Caller& caller, db::Connection& reader, const std::st
                 return {start, select, RowBuffer(caller.store, rows)};
             },
             caller.cancel);
-    } catch (const db::Error& error) {
-        throw Error(fmt::format("persisted view refused: {}", error.message()));
-    }
+    });
+}
+
+// Its columns have the types of the SELECT.
+void create_stored_table(db::Connection& writer, const std::string& table, const std::string& select) {
+    refusing_persisted(
+        [&] { writer.run(fmt::format("CREATE TABLE {} AS {} LIMIT 0", sql::ident(table), select_from("*", select))); });
+}
+
+void write_ahead(const Caller& caller, RowsAhead& ahead) {
+    ahead.written = std::make_unique<UnreadTable>(caller.store, [&](db::Connection& writer, const std::string& table) {
+        create_stored_table(writer, table, ahead.select);
+    });
+    refusing_persisted([&] { ahead.written->fill(ahead.rows, caller.cancel); });
 }
 
 // Reads the rows of a view, and runs the body with them as a write by the person. When what it reads was redefined
@@ -106,6 +127,7 @@ auto write_with_rows_ahead(const Caller& caller, const std::string& select, cons
             definitions = definitions_read(*reader, readable);
             return read_ahead(caller, *reader, readable, limit);
         }();
+        if (ahead.rows.is_large()) write_ahead(caller, ahead);
         const Result result = with_writer(caller.store, caller.person.email, [&](db::Connection& writer) -> Result {
             const auto readable = without_purged_sources(writer, select, optional);
             if (readable != ahead.select || definitions_read(writer, readable) != definitions) return std::nullopt;
@@ -118,41 +140,42 @@ auto write_with_rows_ahead(const Caller& caller, const std::string& select, cons
         "computed. Try again");
 }
 
-// Its columns have the types of the SELECT, which may read an earlier view of the same name that is gone by now.
-void create_stored_table(db::Connection& writer, const std::string& table, const std::string& select) {
-    writer.run("DROP TABLE IF EXISTS " + table);
-    try {
-        writer.run(fmt::format("CREATE TABLE {} AS {} LIMIT 0", table, select_from("*", select)));
-    } catch (const db::Error& error) {
-        throw Error(fmt::format("persisted view refused: {}", error.message()));
+// The earlier view and its rows are gone by now. A SELECT that reads them fails, as it would at every refresh.
+void store_rows(db::Connection& writer, const std::string& table, RowsAhead& ahead) {
+    if (ahead.written) {
+        refusing_persisted([&] { writer.prepare(ahead.select); });
+        ahead.written->take_place(writer, table);
+    } else {
+        create_stored_table(writer, table, ahead.select);
+        ahead.rows.write_into(writer, table);
     }
 }
 
 // The sources are recorded together with the rows, because the views in between may change afterwards.
-Computed materialize_view(db::Connection& writer, const Person& person, const std::string& name,
+Computed materialize_view(db::Connection& writer, const Caller& caller, const std::string& name,
                           const std::string& select, const std::vector<std::string>& optional, RowsAhead& ahead) {
-    const auto table = sql::ident(stored_table_name(name));
+    const auto table = stored_table_name(name);
     record_dependencies(writer, {"matview", name}, ahead.select, optional);
-    create_stored_table(writer, table, ahead.select);
-    ahead.rows.write_into(writer, table);
-    writer.run(fmt::format("CREATE VIEW {} AS SELECT * FROM {}", sql::ident(name), table));
+    discard_table(caller.store, writer, table);
+    store_rows(writer, table, ahead);
+    writer.run(fmt::format("CREATE VIEW {} AS SELECT * FROM {}", sql::ident(name), sql::ident(table)));
 
-    const auto rows = writer.count("SELECT count(*) FROM " + table);
+    const auto rows = ahead.rows.rows();
     const auto duration = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - ahead.time).count();
     writer.run(
         "INSERT OR REPLACE INTO _tavro_matviews(name,sql,refreshed_at,rows,duration_ms,defined_by,updated_at) "
         "VALUES(?,?,?,?,?,?,datetime('now'))",
-        name, select, utc_text(ahead.time), rows, duration, person.email);
+        name, select, utc_text(ahead.time), rows, duration, caller.person.email);
     return {rows, duration};
 }
 
-void create_plain_view(db::Connection& writer, const std::string& name, const std::string& select) {
+void create_plain_view(Store& store, db::Connection& writer, const std::string& name, const std::string& select) {
     try {
         writer.run(fmt::format("CREATE VIEW {} AS {}", sql::ident(name), select));
     } catch (const db::Error& error) {
         throw Error("view refused: " + error.message());
     }
-    writer.run("DROP TABLE IF EXISTS " + sql::ident(stored_table_name(name)));
+    discard_table(store, writer, stored_table_name(name));
     writer.run("DELETE FROM _tavro_matviews WHERE name=?", name);
 }
 
@@ -185,18 +208,18 @@ void check_name_is_free(db::Connection& db, const std::string& name) {
 
 // Saves the view. The answer lists the columns that the person sees, although "*" may stand for more in the stored
 // view.
-Json save_view(db::Connection& writer, const Sight& sight, const ViewRequest& view, const std::string& select,
+Json save_view(db::Connection& writer, const Caller& caller, const ViewRequest& view, const std::string& select,
                Json columns, RowsAhead* ahead) {
     check_name_is_free(writer, view.name);
     writer.run("DROP VIEW IF EXISTS " + sql::ident(view.name));
     std::optional<Computed> computed;
     if (view.persisted) {
-        computed = materialize_view(writer, sight.person(), view.name, select, view.optional_sources, *ahead);
+        computed = materialize_view(writer, caller, view.name, select, view.optional_sources, *ahead);
     } else {
         record_dependencies(writer, {"view", view.name}, select);
-        create_plain_view(writer, view.name, select);
+        create_plain_view(caller.store, writer, view.name, select);
     }
-    catalog_record_view(writer, sight, view.name, view.description);
+    catalog_record_view(writer, caller.sight(), view.name, view.description);
     return {{"view", view.name},
             {"columns", std::move(columns)},
             {"persisted", view.persisted},
@@ -229,7 +252,7 @@ Computed refresh_as(const Caller& caller, const std::string& name, std::chrono::
         if (writer.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name) != select)
             throw Error(fmt::format("'{}' was redefined while it was refreshed: its rows are those of then", name));
         writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
-        return materialize_view(writer, caller.person, name, select, optional, ahead);
+        return materialize_view(writer, caller, name, select, optional, ahead);
     });
 }
 
@@ -262,7 +285,7 @@ Json view_define(const Caller& caller, ViewRequest view) {
     auto columns = refusing_as("view refused", [&] { return try_as(caller, select, view.optional_sources); });
     const auto save = [&](db::Connection& writer, RowsAhead* ahead) {
         refuse_view_of_others(writer, caller, view.name);
-        return save_view(writer, sight, view, select, std::move(columns), ahead);
+        return save_view(writer, caller, view, select, std::move(columns), ahead);
     };
     Json answer = view.persisted
                       ? write_with_rows_ahead(caller, select, view.optional_sources, kComputeLimit,

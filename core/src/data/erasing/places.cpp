@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "store/unread_tables.h"
+
 namespace tavro {
 
 namespace {
@@ -94,7 +96,8 @@ bool names_a_doer(std::string_view column) {
 
 // The links between records that earlier releases kept are among them.
 bool holds_copies(std::string_view table) {
-    return table.starts_with("_tavro_mv_") || table.starts_with("_tavro_entit");
+    return table.starts_with("_tavro_mv_") || table.starts_with(kUnreadTablePrefix) ||
+           table.starts_with("_tavro_entit");
 }
 
 bool holds_no_text(std::string_view table) { return table == "_tavro_vectors"; }

@@ -7,6 +7,7 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
+#include "db/stored_times.h"
 #include "net/http.h"
 
 namespace tavro {
@@ -18,6 +19,7 @@ constexpr std::size_t kMegabyte = 1024 * 1024;
 constexpr std::size_t kMostFileBytes = 25 * kMegabyte;
 constexpr std::size_t kNameCharacters = 120;
 constexpr int kLinkMinutes = 30;
+const std::string kLinkIsOver = sql::is_over("expires_at", fmt::format("'{} minutes'", kLinkMinutes));
 constexpr std::size_t kTokenBytes = 24;
 constexpr std::string_view kIdStart = "f_";
 constexpr std::size_t kIdDigits = 12;
@@ -79,7 +81,8 @@ Person link_owner(Store& store, std::string_view token) {
     std::string email, client;
     auto db = store_reader(store);
     for (auto& link : db->query("SELECT person, used, client FROM _tavro_uploads "
-                                "WHERE token_hash=? AND expires_at >= datetime('now')",
+                                "WHERE token_hash=? AND NOT " +
+                                    kLinkIsOver,
                                 token_hash(token))) {
         if (link.integer(1) != 0) refuse_used_link();
         email = link.text(0);
@@ -137,7 +140,7 @@ Json file_list(Store& store) {
 Json file_upload_request(const Caller& caller, std::string_view name, std::string_view base_url) {
     const auto token = random_hex(kTokenBytes);
     with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
-        db.run("DELETE FROM _tavro_uploads WHERE expires_at < datetime('now')");
+        db.run("DELETE FROM _tavro_uploads WHERE " + kLinkIsOver);
         db.run(
             "INSERT INTO _tavro_uploads(token_hash,person,client,name,expires_at,used) "
             "VALUES(?,?,?,?,datetime('now', '+' || ? || ' minutes'),0)",
@@ -153,8 +156,7 @@ Json file_upload_request(const Caller& caller, std::string_view name, std::strin
 
 bool upload_link_valid(Store& store, std::string_view token) {
     return store_reader(store)->count(
-               "SELECT count(*) FROM _tavro_uploads "
-               "WHERE token_hash=? AND used=0 AND expires_at >= datetime('now')",
+               "SELECT count(*) FROM _tavro_uploads WHERE token_hash=? AND used=0 AND NOT " + kLinkIsOver,
                token_hash(token)) > 0;
 }
 

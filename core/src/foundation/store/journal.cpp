@@ -1,16 +1,24 @@
 #include "store/journal.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace tavro {
 
 namespace {
 
-constexpr std::uintmax_t kLong = 96 << 20;
+using namespace std::chrono_literals;
 
-// Reads that last longer than the patience keep writes waiting in vain, so the next try comes late. A journal of five
-// times that length gets the longest patience, and hardly any read lasts longer.
-constexpr std::chrono::milliseconds kFirstPatience{250}, kLongestPatience{30'000};
+// For how long writes may be held back by a journal that has become so long. A try ends well when no read lasts longer
+// than half the patience: it waits for those that were there at its beginning, and then for those that began meanwhile.
+struct Step {
+    std::uintmax_t length;
+    std::chrono::milliseconds patience;
+};
+constexpr Step kSteps[] = {{96 << 20, 250ms}, {256 << 20, 6s}, {480 << 20, 30s}};
+
+// Where reads last longer than the patience, writes wait in vain. So the same patience is tried again only after a
+// pause.
 constexpr int kPauseForPatience = 10;
 
 }  // namespace
@@ -24,20 +32,22 @@ std::uintmax_t JournalFolding::length() const {
 }
 
 bool JournalFolding::is_due() const {
-    return (asked_ || length() > kLong) && std::chrono::steady_clock::now() >= next_;
+    const bool is_long = length() > kSteps[0].length;
+    return (asked_ || is_long) && (patience() > failed_ || std::chrono::steady_clock::now() >= next_);
 }
 
 std::chrono::milliseconds JournalFolding::patience() const {
-    const auto times = std::clamp(static_cast<double>(length()) / kLong, 1.0, 10.0);
-    const auto patience = std::chrono::duration_cast<std::chrono::milliseconds>(kFirstPatience * times * times * times);
-    return std::min(patience, kLongestPatience);
+    const auto longer = std::ranges::upper_bound(kSteps, length(), {}, &Step::length);
+    return longer == std::begin(kSteps) ? longer->patience : std::prev(longer)->patience;
 }
 
 void JournalFolding::fold(const EmptyJournal& empty) {
     const auto patience = this->patience();
     asked_ = false;
+    failed_ = 0ms;
     if (empty(patience)) return;
     asked_ = true;
+    failed_ = patience;
     next_ = std::chrono::steady_clock::now() + kPauseForPatience * patience;
 }
 

@@ -17,7 +17,8 @@ class JournalFolding {
 
     explicit JournalFolding(const std::filesystem::path& database);
 
-    // Whether the journal is long enough, or somebody asked, and the last try that failed is long enough ago.
+    // Whether the journal is long enough, or somebody asked. After a failed try, some time must have passed, or the
+    // journal have become worth a longer wait.
     bool is_due() const;
     void fold(const EmptyJournal& empty);
     // Has it folded however short it is.
@@ -31,6 +32,7 @@ class JournalFolding {
     const std::filesystem::path journal_;
     std::atomic<bool> asked_ = false;
     std::chrono::steady_clock::time_point next_ = {};
+    std::chrono::milliseconds failed_{0};  // the patience of the last try, if it failed
 };
 
 }  // namespace tavro

@@ -11,6 +11,8 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kKeyBytes = 32;
+// They are written in some 100 ms.
+constexpr std::int64_t kLargeBytes = 4 << 20;
 
 std::string insertion(const std::string& table, int columns) {
     return fmt::format("INSERT INTO {} VALUES({})", table,
@@ -35,14 +37,24 @@ RowBuffer::RowBuffer(const Store& store, db::Statement& rows)
     db_.run(fmt::format("CREATE TABLE kept({})", sql::idents(names)));
     db::Transaction transaction(db_);
     auto insert = db_.prepare(insertion("kept", columns_));
-    while (rows.step()) copy_row(rows, insert);
+    for (; rows.step(); ++rows_) copy_row(rows, insert);
     transaction.commit();
+    unwritten_ = db_.prepare("SELECT * FROM kept ORDER BY rowid");
 }
 
+bool RowBuffer::is_large() { return db_.count("PRAGMA page_count") * db_.count("PRAGMA page_size") > kLargeBytes; }
+
 void RowBuffer::write_into(db::Connection& writer, const std::string& table) {
+    write_some(writer, table, [] { return false; });
+}
+
+bool RowBuffer::write_some(db::Connection& writer, const std::string& table, const std::function<bool()>& is_over) {
     auto insert = writer.prepare(insertion(table, columns_));
-    auto rows = db_.prepare("SELECT * FROM kept ORDER BY rowid");
-    while (rows.step()) copy_row(rows, insert);
+    while (unwritten_->step()) {
+        copy_row(*unwritten_, insert);
+        if (is_over()) return true;
+    }
+    return false;
 }
 
 }  // namespace tavro

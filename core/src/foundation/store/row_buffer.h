@@ -1,5 +1,10 @@
 #pragma once
 
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+
 #include "base/files.h"
 #include "db/connection.h"
 #include "store/store.h"
@@ -13,13 +18,21 @@ class RowBuffer {
     // Keeps all rows of the statement.
     RowBuffer(const Store& store, db::Statement& rows);
 
+    std::int64_t rows() const { return rows_; }
+    // Whether writing them takes longer than others should wait for the writer.
+    bool is_large();
+
     // The columns of the table take the values in their order.
     void write_into(db::Connection& writer, const std::string& table);
+    // Writes the next rows until `is_over` says so, which is asked after each. False when none is left.
+    bool write_some(db::Connection& writer, const std::string& table, const std::function<bool()>& is_over);
 
   private:
     const TemporaryFile file_;
     db::Connection db_;
     const int columns_;
+    std::int64_t rows_ = 0;
+    std::optional<db::Statement> unwritten_;
 };
 
 }  // namespace tavro

@@ -18,6 +18,7 @@
 #include "store/reader_pool.h"
 #include "store/schema.h"
 #include "store/sql_functions.h"
+#include "store/unread_tables.h"
 #include "store/writer_turns.h"
 
 namespace tavro {
@@ -90,6 +91,8 @@ class Store::Connections {
         put_in_order();
         writer_.clear_progress();
         restore_writer();
+        store_.discarded_ =
+            writer_.texts("SELECT name FROM sqlite_master WHERE type='table' AND name GLOB ?||'*'", kUnreadTablePrefix);
     }
 
     const Descriptor& raw() const { return raw_; }
@@ -424,6 +427,16 @@ void Store::fold_journal_next() { connections_->fold_journal_next(); }
 std::chrono::steady_clock::time_point Store::last_write() const { return connections_->last_write(); }
 
 db::Connection Store::open_for_copy() const { return connections_->open_writer(); }
+
+void Store::discard_unread(std::string table) {
+    const std::lock_guard lock(discarding_);
+    discarded_.push_back(std::move(table));
+}
+
+std::vector<std::string> Store::take_discarded() {
+    const std::lock_guard lock(discarding_);
+    return std::exchange(discarded_, {});
+}
 
 void Store::write_aside(SideWrite write) noexcept { connections_->write_aside(std::move(write)); }
 

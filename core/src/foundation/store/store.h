@@ -97,6 +97,11 @@ class Store {
     // Held while a backup is made, because all of them write the same unfinished file first.
     std::mutex& backup_turn() const { return backup_turn_; }
 
+    // Has delete_unread_tables delete the table (store/unread_tables.h).
+    void discard_unread(std::string table);
+    // Gives the discarded tables, and those that an earlier process left, once.
+    std::vector<std::string> take_discarded();
+
     // Writes at once when the writer is free. Otherwise the write joins a bounded list, which the writer's holder
     // commits before it lets go. A failure is logged.
     void write_aside(SideWrite write) noexcept;
@@ -112,6 +117,8 @@ class Store {
     std::string key_hex_;
     StoreHooks hooks_;
     mutable std::mutex backup_turn_;
+    std::mutex discarding_;
+    std::vector<std::string> discarded_;
     std::unique_ptr<Connections> connections_;
 };
 

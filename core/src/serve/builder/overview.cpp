@@ -5,6 +5,7 @@
 
 #include "base/json_view.h"
 #include "connectors/connection_status.h"
+#include "db/stored_times.h"
 #include "definitions/addresses.h"
 
 namespace tavro {
@@ -21,7 +22,8 @@ struct Build {
 std::map<std::string, Build> builds_by_connector(db::Connection& db) {
     std::map<std::string, Build> builds;
     for (auto& row : db.query("SELECT connector, name, domain, docs_url, state, coalesce(updated_at, created_at) AS at "
-                              "FROM _tavro_builder WHERE at >= datetime('now', '-3 days') ORDER BY at, rowid")) {
+                              "FROM _tavro_builder WHERE " +
+                              sql::is_recent("at", "'3 days'") + " ORDER BY at, rowid")) {
         const auto state = parse_json(row.view(4)).value_or(nullptr);
         const auto docs_host = host_of(row.text(3));
         builds[row.text(0)] = {.entry = {{"name", row.text(0)},

@@ -11,6 +11,7 @@
 #include "connections/connections.h"
 #include "connections/schedules.h"
 #include "connectors/owned_tables.h"
+#include "db/stored_times.h"
 #include "definitions/connector.h"
 #include "definitions/visible_streams.h"
 #include "defs/checks.h"
@@ -170,9 +171,9 @@ last_runs AS (SELECT r.connector, r.stream, r.connection, r.version, r.status, r
     WINDOW newest_first AS (PARTITION BY r.connector, r.stream, r.connection ORDER BY r.id DESC))
 SELECT connector, stream, connection FROM last_runs JOIN _tavro_connectors c USING (version)
 WHERE c.name=connector AND age=1 AND status=?
-    AND ((status_before=status AND version_before=version) OR started < datetime('now', '-1 hour'))
+    AND ((status_before=status AND version_before=version) OR NOT {})
 ORDER BY 1, 2, 3)sql",
-                                             kStreamsWithRuns);
+                                             kStreamsWithRuns, sql::is_recent("started", "'1 hour'"));
 
 // Whether the caller sees the stream whole, and it still runs on this connection.
 bool shows_connection(db::Connection& db, const VisibleStreams& visible, const StreamKey& key) {

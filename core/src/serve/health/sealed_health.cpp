@@ -7,6 +7,7 @@
 
 #include "catalog/stream_tables.h"
 #include "db/sql.h"
+#include "db/stored_times.h"
 #include "seal/seal_guard.h"
 #include "store/purged_tables.h"
 
@@ -20,13 +21,13 @@ std::string stream_name(const StreamSpec& stream) { return fmt::format("{}/{}", 
 // to ask all rows would take seconds in a large table. A table that nothing has filled yet may wait for its first run
 // for as long as for any other, and while that run fills it, unless an earlier run of its stream has failed.
 constexpr std::string_view kStaleness = R"(
-SELECT seen_at, coalesce(seen_at < datetime('now', '-' || (2 * ?1) || ' minutes'),
+SELECT seen_at, coalesce(NOT {1},
     (SELECT status <> 'ok' FROM _tavro_connector_runs
         WHERE connector=?2 AND stream=?3 AND dry_run=0 AND status <> 'running' ORDER BY id DESC LIMIT 1) OR
     ((SELECT status FROM _tavro_connector_runs
         WHERE connector=?2 AND stream=?3 AND dry_run=0 ORDER BY id DESC LIMIT 1) IS NOT 'running' AND
         (EXISTS(SELECT 1 FROM {0}) OR
-        (SELECT sealed_at < datetime('now', '-' || (2 * ?1) || ' minutes') FROM _tavro_tables WHERE name=?4))), 0)
+        (SELECT NOT {2} FROM _tavro_tables WHERE name=?4))), 0)
 FROM (SELECT coalesce(
     (SELECT datetime(started, '+' || (coalesce(elapsed_ms, 0) / 1000) || ' seconds') FROM _tavro_connector_runs
         WHERE id=(SELECT max(id) FROM _tavro_connector_runs
@@ -35,7 +36,9 @@ FROM (SELECT coalesce(
 
 // Null for a table that is up to date.
 Json staleness(db::Connection& db, const StreamSpec& stream, std::int64_t period) {
-    const auto question = fmt::format(kStaleness, sql::ident(stream.target_table));
+    constexpr const char* kTwoPeriods = "(2 * ?1) || ' minutes'";
+    const auto question = fmt::format(kStaleness, sql::ident(stream.target_table),
+                                      sql::is_recent("seen_at", kTwoPeriods), sql::is_recent("sealed_at", kTwoPeriods));
     for (auto& row : db.query(question, period, stream.connector, stream.name, stream.target_table)) {
         if (row.integer(1) == 0) break;
         return {{"table", stream.target_table},

@@ -28,6 +28,7 @@
 #include "store/compaction.h"
 #include "store/layout.h"
 #include "store/people.h"
+#include "store/unread_tables.h"
 
 namespace tavro {
 
@@ -42,6 +43,7 @@ constexpr auto kIdleMemoryKept = std::chrono::seconds(15);
 constexpr auto kVectorsKept = std::chrono::minutes(10);
 constexpr auto kTidyPeriod = std::chrono::seconds(5);
 constexpr auto kJournalPeriod = std::chrono::seconds(1);
+constexpr auto kOldRowsPeriod = std::chrono::seconds(5);
 constexpr auto kSchedulePeriod = std::chrono::seconds(15);
 constexpr auto kMeaningWatchPeriod = std::chrono::seconds(2);
 constexpr auto kFirstCheckPeriod = std::chrono::seconds(1);
@@ -286,6 +288,11 @@ void serve(const Settings& settings) {
         });
     const Ticker tidying(
         "tidying of memory", state.stop.token(), [] { return kTidyPeriod; }, [&] { tidy_memory(state); });
+    const Ticker old_rows(
+        "old rows of persisted views", state.stop.token(), [] { return kOldRowsPeriod; },
+        [&] {
+            for (Store* store : state.registry.list()) delete_unread_tables(*store);
+        });
     const Ticker journals(
         "journals", state.stop.token(), [] { return kJournalPeriod; },
         [&] {

@@ -34,12 +34,13 @@ class RelayTest : public testing::Test {
 
     void start(Relay::Times times = {.first_wait = 1ms}) {
         relay.emplace(
-            relay_address(vendor.url()), [&] { return access(); }, http, std::stop_token(), times);
+            relay_address(vendor.url()), [&](std::string_view refused) { return access(refused); }, http,
+            std::stop_token(), times);
         connect();
     }
-    std::optional<AccountAccess> access() {
+    std::optional<AccountAccess> access(std::string_view refused) {
         if (!signed_in) return std::nullopt;
-        return AccountAccess{has_token ? "access" : "", sign_in->token()};
+        return AccountAccess{!has_token ? "" : refused == "access" ? "renewed" : "access", sign_in->token()};
     }
     void connect() { relay->connect({local.port(), "service"}); }
     void start_connected() {
@@ -243,6 +244,8 @@ TEST_F(RelayTest, WaitsTwiceAsLongAfterEachFailureAndLeavesASilentRelay) {
     EXPECT_GE(attempts[1].arrived - attempts[0].arrived, 20ms);
     EXPECT_GE(attempts[2].arrived - attempts[1].arrived, 40ms);
     EXPECT_GE(attempts[3].arrived - attempts[2].arrived, 80ms);
+    EXPECT_EQ(attempts[1].header("authorization"), "Bearer renewed") << "only the refused token is replaced";
+    EXPECT_EQ(attempts[2].header("authorization"), "Bearer access");
 }
 
 TEST_F(RelayTest, StopsAtOnceDuringAHandshakeOrAWait) {

@@ -105,6 +105,24 @@ TEST_F(VendorAccountTest, RefreshesATokenInItsLastMinuteAndSignsOutOnlyWhenRefus
     EXPECT_EQ(service.requests()[0].body, "grant_type=refresh_token&refresh_token=r1");
 }
 
+// Our clock stood ahead when the token came.
+TEST_F(VendorAccountTest, ReplacesARefusedTokenOnceWhateverItsStoredTimeSays) {
+    store_sign_in(365 * 24 * 3600);
+    service.on("/oauth/token", renewed);
+    service.on("/me", [](const KeptRequest& request) {
+        return Reply::status(request.header("authorization") == "Bearer a2" ? 200 : 401);
+    });
+    ServiceRequest request{.path = "/me"};
+    EXPECT_EQ(account.send(request).value().status, 200);
+    EXPECT_EQ(request.token, "a2");
+    EXPECT_EQ(account.access_token(), "a2");
+
+    service.forget_requests();
+    service.on("/me", Reply::status(401));
+    EXPECT_EQ(account.send(request).value().status, 401);
+    EXPECT_EQ(service.requests().size(), 3U) << "a request, a refresh and the request again";
+}
+
 TEST_F(VendorAccountTest, SpendsARefreshTokenOnceHoweverManyAsk) {
     store_sign_in(0);
     Gate gate;

@@ -41,6 +41,14 @@ TEST(Pacing, ReadsWhatAProviderAnnounces) {
         EXPECT_NEAR(retry_after(text).value(), 4'102'444'800 - unix_seconds(), 60) << text;
 }
 
+TEST(Pacing, ReckonsTimesByTheClockOfTheProvider) {
+    const auto announced = rate_limit_headers({{"date", "Sun, 06 Nov 1994 08:49:37 GMT"},
+                                               {"retry-after", "Sun, 06 Nov 1994 08:50:07 GMT"},
+                                               {"x-ratelimit-reset", std::to_string(4'000'000'000)}});
+    EXPECT_EQ(announced.retry_after_s, 30U);
+    EXPECT_EQ(announced.reset_in_s, 4'000'000'000 - 784'111'777);
+}
+
 TEST(Pacing, DoublesTheDelayUpToHalfAMinute) {
     const std::tuple<std::chrono::milliseconds, int, double> delays[] = {
         {100ms, 0, 100}, {100ms, 3, 800}, {100ms, 9, 6400}, {500ms, 9, 30'000}, {30s, 6, 30'000}};

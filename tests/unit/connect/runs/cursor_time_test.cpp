@@ -32,7 +32,7 @@ TEST(CursorTime, AsksFromEarlierInTheFormOfTheWatermark) {
 }
 
 TEST(CursorTime, OverlapsWithWhatChangedWhileTheServiceWasRead) {
-    const ReadingTime reading{*parse_moment("2024-03-01T10:00:00Z"), *parse_moment("2024-03-01T10:05:00Z")};
+    const ReadingTime reading{5min, std::chrono::sys_days(std::chrono::year(2024) / 3 / 1) + 10h + 5min};
     const struct {
         const char* watermark;
         std::chrono::seconds overlap;
@@ -44,8 +44,16 @@ TEST(CursorTime, OverlapsWithWhatChangedWhileTheServiceWasRead) {
         {"1900000000", 5min + 10s},
     };
     for (const auto& [watermark, overlap] : cases) EXPECT_EQ(overlap_after(watermark, reading), overlap) << watermark;
-    const auto* never = "9999-12-31T00:00:00Z";
-    EXPECT_EQ(cursor_to_ask_from(never, overlap_after(never, reading)), "2024-03-01T09:59:49Z");
+    EXPECT_EQ(overlap_after("2024-03-01T09:59:00Z", {5min, std::nullopt}), 5min + 10s) << "our clock may be wrong";
+}
+
+TEST(CursorTime, LiesAheadWhereItIsNoTimeOfAChange) {
+    const Clock::time_point now = *parse_moment("2024-03-01T10:05:00Z");
+    for (const auto* ahead : {"9999-12-31", "9999-12-31T23:59:59Z", "2024-03-03T10:05:00Z", "2124-01-01 00:00:00"})
+        EXPECT_TRUE(lies_ahead(ahead, now)) << ahead;
+    for (const auto* change : {"2024-03-01T10:05:00Z", "2024-03-02T10:00:00Z", "2024-03-02T09:00:00+14:00",
+                               "2023-01-01", "4711", "9999", "9999-12-99", "zebra"})
+        EXPECT_FALSE(lies_ahead(change, now)) << change;
 }
 
 }  // namespace

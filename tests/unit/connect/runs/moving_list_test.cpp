@@ -188,7 +188,8 @@ class Stream {
         if (signs) cursor = lists.surely_read();
         if (habits_.progress == Progress::watermark && cursor && (!watermark_ || bare_text(*cursor) > *watermark_)) {
             watermark_ = bare_text(*cursor);
-            overlap_ = overlap_after(*watermark_, {Clock::from_time_t(begin), Clock::from_time_t(service.now)});
+            overlap_ = overlap_after(*watermark_, {std::chrono::seconds(service.now - begin),
+                                                   std::chrono::sys_seconds(std::chrono::seconds(service.now))});
         }
         if (signs) return false;
         if (habits_.progress == Progress::state) state_ = state;

@@ -39,7 +39,7 @@ struct MovingRuns : RunSpace {
             Json records = Json::array();
             for (std::size_t i = (page - 1) * page_size; i < std::min(page * page_size, found.size()); ++i)
                 records.push_back(found[i]);
-            return Reply::json(records);
+            return Reply::json(records).header("date", "Mon, 01 Jan 2024 12:00:00 GMT");
         });
     }
 
@@ -119,9 +119,9 @@ TEST_F(MovingRuns, MarkWhatTwoRunsMissWhereTheCallsAllowOneReading) {
     fill(9);
     prepare(kPages);
     run();
-    // As when a change of the record was sent since, which the answer confirms.
+    // As when a change of the record was sent since, which the answer confirmed while our clock was behind.
     with_writer(state.registry.workspace(workspace), "system", [](db::Connection& db) {
-        db.run("UPDATE items SET _import_id=NULL, _seen_at=datetime('now') WHERE id='3'");
+        db.run("UPDATE items SET _import_id=NULL, _seen_at='2001-01-01 00:00:00' WHERE id='3'");
     });
     before_page = [&, done = false](std::size_t page) mutable {
         if (page == 2 && !std::exchange(done, true)) remove(0);

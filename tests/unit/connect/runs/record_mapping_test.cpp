@@ -68,10 +68,10 @@ TEST(RecordMapping, DropsRecordsWithoutAKeyButReadsTheirCursor) {
     const auto result = records_to_rows(
         mapping, Texts{R"({"id":0,"rare":null,"meta":{"at":"2024-04-30T23:59:59Z"}})",
                        R"({"id":"","meta":{"at":"2024-05-01T10:00:00Z"}})", R"({"id":"b","meta":{"at":null}})", "[1]",
-                       std::string(200, '[') + std::string(200, ']')});
+                       R"({"meta":{"at":"9999-12-31"}})", std::string(200, '[') + std::string(200, ']')});
     EXPECT_EQ(json_text(result.rows), R"([{"id":0,"rare":null,"lost":null},{"id":"b","rare":null,"lost":null}])");
     EXPECT_EQ(json_text(result.raws.at(1)), R"({"id":"b","meta":{"at":null}})");
-    EXPECT_EQ(result.key_missing, 3U);
+    EXPECT_EQ(result.key_missing, 4U);
     EXPECT_EQ(result.cursor_max, Json("2024-05-01T10:00:00Z"));
     EXPECT_EQ(mapping_never_matched(mapping, result.misses, result.count), Texts{"lost"});
     EXPECT_EQ(mapping_never_matched(mapping, records_to_rows(mapping, {}).misses, 0), Texts{});

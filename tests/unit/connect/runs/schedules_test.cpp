@@ -234,6 +234,25 @@ TEST_F(Schedules, PauseWhenThePersonsSignInIsLost) {
     EXPECT_EQ(outcome(), json_text({false, "ok", kChanged}));
 }
 
+TEST_F(Schedules, StayOnWhenOnlyOurClockSaysThatTheSignInIsOver) {
+    define_signed_in("ctx.emit({id: 1})");
+    dry_run();
+    enable();
+    const auto let_sign_in_end = [&](const char* end) {
+        with_writer(store, "admin", [&](db::Connection& db) {
+            connection_secrets_remove(db, "crm", "default", {kRefreshToken});
+            connection_secrets_merge(db, "crm", "default", {{kAccessToken, "a"}, {kAccessEnd, end}});
+        });
+    };
+    let_sign_in_end("2020-01-31 09:30");
+    tick_when_due();
+    EXPECT_THAT(outcome(),
+                testing::AllOf(StartsWith("[true,"), HasSubstr("not connected any more, since its sign-in")));
+    let_sign_in_end("2999-01-31 09:30");
+    tick_when_due();
+    EXPECT_EQ(outcome(), R"([true,"ok",null])");
+}
+
 TEST_F(Schedules, ARefusedKeyIsToldAndAnotherOneRunsAtOnce) {
     const auto overview = [&] {
         const auto crm = connectors_overview(state.providers.connectors.tokens, Caller::administrator(store));

@@ -192,11 +192,14 @@ TEST_F(WritebackConflict, AnOlderCopyWithoutATimeIsDistrustedForAWhile) {
     EXPECT_EQ(row_a("size, _deleted_at"), "2,null");
     load(R"([{"id":"a","name":"Ada B.","size":1,"open":true}])");
     EXPECT_EQ(row_a("name, size"), "Ada B.,1") << "it has something new";
-    upsert(R"([{"id":"a","size":2}])");
-    tick();
-    execute("UPDATE _tavro_versions SET at=datetime('now','-6 minutes')");
-    load(R"([{"id":"a","name":"Ada B.","size":1,"open":true}])");
-    EXPECT_EQ(row_a("size"), "1");
+    // The second change was written while the clock stood a day ahead.
+    for (const auto* written : {"-6 minutes", "+1 day"}) {
+        upsert(R"([{"id":"a","size":2}])");
+        tick();
+        execute(fmt::format("UPDATE _tavro_versions SET at=datetime('now','{}')", written));
+        load(R"([{"id":"a","name":"Ada B.","size":1,"open":true}])");
+        EXPECT_EQ(row_a("size"), "1") << written;
+    }
 }
 
 TEST_F(WritebackConflict, IsNoneWithWhatAnEarlierTryHasBrought) {

@@ -254,8 +254,13 @@ TEST_F(Questions, AreAsFreshAsTheirSources) {
     EXPECT_EQ(joined["sources"].size(), 2u);
     for (const char* sql : {"SELECT * FROM kept", "SELECT count(*) FROM kept"})
         EXPECT_EQ(json_text(of(sql)["sources"]), R"({"kept":"2025-03-01 00:00:00"})") << sql;
-    shop.execute("INSERT INTO _tavro_history(table_name,at) VALUES('customers','2024-01-01 00:00:00')");
+    // The clock stood ahead while an earlier table of this name was changed, and was right when this one was.
+    shop.execute(
+        "INSERT INTO _tavro_history(table_name,at) VALUES('customers','2026-01-01 00:00:00');"
+        "UPDATE _tavro_tables SET change_before=(SELECT max(id) FROM _tavro_history) WHERE name='customers'");
     EXPECT_EQ(of("SELECT * FROM customers")["data_as_of"], "2025-01-01 00:00:00");
+    shop.execute("INSERT INTO _tavro_history(table_name,at) VALUES('customers','2024-01-01 00:00:00')");
+    EXPECT_EQ(of("SELECT * FROM customers")["data_as_of"], "2024-01-01 00:00:00");
     EXPECT_EQ(json_text(of("SELECT 1")), R"({"data_as_of":null,"age_hours":null,"sources":{}})");
 
     shop.bind_by_policy(ana);

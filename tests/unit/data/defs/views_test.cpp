@@ -5,10 +5,13 @@
 
 #include <fstream>
 #include <future>
+#include <set>
+#include <thread>
 
 #include "base/cancel.h"
 #include "defs/drops.h"
 #include "guard/read.h"
+#include "store/unread_tables.h"
 #include "support/eventually.h"
 #include "unit/data/defs/shop.h"
 
@@ -196,6 +199,83 @@ TEST_F(Views, AnEndlessPersistedViewHoldsUpNobodyAndEndsWithItsCaller) {
     gone.raise();
     EXPECT_EQ(defined.get(), "persisted view refused: cancelled");
     EXPECT_EQ(files(), usual);
+}
+
+// A view whose rows take several turns of the writer.
+class LargeViews : public Views {
+  protected:
+    static constexpr std::int64_t kRows = 60'000;
+
+    LargeViews() {
+        shop.execute(
+            "CREATE TABLE visits(id, page);"
+            "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<60000) "
+            "INSERT INTO visits SELECT i, hex(zeroblob(50)) FROM n");
+        define("busy", "SELECT 'old' AS state, id, page FROM visits", true);
+        with_writer(shop, "ana", [](db::Connection& db) {
+            db.run("UPDATE _tavro_matviews SET sql='SELECT ''new'' AS state, id, page FROM visits'");
+        });
+    }
+
+    // Calls the body again and again on the writer while the view is refreshed, and gives the error of the refresh.
+    std::string refresh_between(const std::function<void(db::Connection&)>& body, std::stop_token cancel = {}) {
+        const std::jthread others([&](std::stop_token end) {
+            while (!end.stop_requested()) with_writer(shop, "ben", body);
+        });
+        return error_of([&] { view_refresh({shop, ana, cancel}, "busy"); });
+    }
+    static std::string unread_table(db::Connection& db) {
+        return db.find<std::string>("SELECT name FROM sqlite_master WHERE name GLOB '_tavro_unread_*'").value_or("");
+    }
+    std::string states() { return shop.json_rows("SELECT state, count(*) FROM busy GROUP BY 1"); }
+};
+
+TEST_F(LargeViews, AreWrittenWhileOthersWriteAndChangeAllAtOnce) {
+    std::set<std::int64_t> written;
+    std::set<std::string> states_seen;
+    EXPECT_EQ(refresh_between([&](db::Connection& db) {
+                  if (const auto table = unread_table(db); !table.empty())
+                      written.insert(db.count("SELECT count(*) FROM " + table));
+                  states_seen.insert(json_text(db.texts("SELECT DISTINCT state FROM busy")));
+              }),
+              "");
+    EXPECT_GT(written.size(), 2u) << "others wrote in between";
+    EXPECT_THAT(states_seen, testing::IsSubsetOf({R"(["old"])", R"(["new"])"}));
+    EXPECT_EQ(states(), R"([["new",60000]])");
+    EXPECT_EQ(shop.json_rows("SELECT rows FROM _tavro_matviews"), "[[60000]]");
+
+    EXPECT_NE(unread_table(*store_reader(shop)), "") << "the old rows are deleted later, in turns";
+    delete_unread_tables(shop);
+    EXPECT_EQ(unread_table(*store_reader(shop)), "");
+    EXPECT_EQ(states(), R"([["new",60000]])");
+}
+
+TEST_F(LargeViews, KeepTheirRowsWhenTheCallerLeaves) {
+    CancelFlag gone;
+    const auto error = refresh_between(
+        [&](db::Connection& db) {
+            if (!unread_table(db).empty()) gone.raise();
+        },
+        gone.token());
+    EXPECT_EQ(error, "persisted view refused: cancelled");
+    EXPECT_EQ(states(), R"([["old",60000]])");
+    delete_unread_tables(shop);
+    EXPECT_EQ(unread_table(*store_reader(shop)), "");
+}
+
+TEST_F(LargeViews, NeitherReadThemselvesNorForgetTheEarlierView) {
+    for (const std::string own : {"busy", "_tavro_mv_busy"}) {
+        EXPECT_THAT(refusal("busy", "SELECT * FROM " + own, true), StartsWith("persisted view refused: no such table"));
+    }
+    EXPECT_EQ(states(), R"([["old",60000]])");
+    // A view that does not compile forbids no other.
+    shop.execute("CREATE VIEW broken AS SELECT a FROM nowhere");
+    EXPECT_EQ(define("busy", "SELECT 'newer' AS state, id, page FROM visits", true)["rows"], kRows);
+    define("busy", "SELECT 'plain' AS state");
+    delete_unread_tables(shop);
+    EXPECT_EQ(shop.json_rows("SELECT name FROM sqlite_master WHERE name GLOB '_tavro_mv_*' OR name GLOB "
+                             "'_tavro_unread_*'"),
+              "[]");
 }
 
 TEST_F(Views, DropsTakeABackupAndNameWhatFails) {

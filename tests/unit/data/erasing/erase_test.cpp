@@ -78,7 +78,8 @@ UPDATE customers SET phone='0603';
 INSERT INTO orders VALUES('for Ana@Example.com', 10), ('for diana@example.com', 20), ('gone', 30);
 DELETE FROM orders WHERE total=30;
 CREATE TABLE _tavro_mv_best(mail TEXT);
-INSERT INTO _tavro_mv_best VALUES('ana@example.com'), ('diana@example.com');)sql");
+INSERT INTO _tavro_mv_best VALUES('ana@example.com'), ('diana@example.com');
+CREATE TABLE _tavro_unread_1 AS SELECT * FROM _tavro_mv_best;)sql");
     }
 
     ErasureReport erase(std::vector<std::string> deleted = {}, std::vector<std::string> texts = {"ana@example.com"}) {
@@ -95,6 +96,7 @@ TEST(Erasing, LeavesPeoplesRowsUntilSomebodyDecides) {
     EXPECT_THAT(report.left, testing::ElementsAre(R"(1 row(s) of the table customers (mail): ["7","default"])",
                                                   "1 row(s) of the table orders (note): [1]"));
     EXPECT_EQ(shop.rows("SELECT mail FROM _tavro_mv_best"), "diana@example.com");
+    EXPECT_EQ(shop.rows("SELECT mail FROM _tavro_unread_1"), "diana@example.com") << "a view is being refreshed";
     EXPECT_EQ(shop.rows("SELECT count(*) FROM customers"), "2");
     // The change of her phone number holds no text.
     EXPECT_EQ(shop.history("customers"), R"(["8","default"],insert ["7","default"],update ["8","default"],update)");

@@ -146,14 +146,18 @@ TEST(UploadLinks, TakeOneFileWithinTheirTime) {
     const std::string unknown = "this upload link is unknown or expired: ask the agent for a new one";
     EXPECT_EQ(refusal(token + " "), unknown);
 
-    const auto late = new_link_token(space);
-    with_writer(space.store, "x", [](db::Connection& db) {
-        db.run("UPDATE _tavro_uploads SET expires_at=datetime('now', '-1 minutes')");
-    });
-    EXPECT_EQ(refusal(late), unknown);
-    EXPECT_FALSE(upload_link_valid(space, late));
-    new_link_token(space);
-    EXPECT_EQ(store_reader(space)->count("SELECT count(*) FROM _tavro_uploads"), 1) << "late links are cleared away";
+    // The clock stood a day ahead when the second one was made.
+    for (const auto* end : {"-1 minutes", "+1470 minutes"}) {
+        const auto late = new_link_token(space);
+        with_writer(space.store, "x", [&](db::Connection& db) {
+            db.run("UPDATE _tavro_uploads SET expires_at=datetime('now', ?)", end);
+        });
+        EXPECT_EQ(refusal(late), unknown);
+        EXPECT_FALSE(upload_link_valid(space, late));
+        new_link_token(space);
+        EXPECT_EQ(store_reader(space)->count("SELECT count(*) FROM _tavro_uploads"), 1)
+            << "late links are cleared away";
+    }
     EXPECT_EQ(file_count(space), 1);
 }
 

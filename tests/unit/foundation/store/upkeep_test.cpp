@@ -7,6 +7,7 @@
 #include "store/backups.h"
 #include "store/compaction.h"
 #include "store/journal.h"
+#include "store/unread_tables.h"
 #include "support/eventually.h"
 #include "support/space.h"
 
@@ -75,6 +76,26 @@ TEST(Journal, ALongQueryKeepsWritesWaitingShortlyUntilItIsMuchTooLong) {
     EXPECT_EQ(patience_at(1000), 30s);
 }
 
+TEST(Journal, ThatGrowsAfterAFailedTryIsSoonWorthALongerWait) {
+    const test::TempFolder folder;
+    const auto database = folder.path() / "warehouse.db", journal = folder.path() / "warehouse.db-wal";
+    std::ofstream(journal) << "";
+    JournalFolding folding(database);
+    const auto grow_to = [&](std::uintmax_t megabytes) { fs::resize_file(journal, megabytes << 20); };
+    grow_to(100);
+    folding.fold([](auto) { return false; });
+    grow_to(200);
+    EXPECT_FALSE(folding.is_due());
+    grow_to(300);
+    EXPECT_TRUE(folding.is_due());
+    folding.fold([](auto patience) {
+        EXPECT_GE(patience, 5s) << "reads of up to 2.5 s end within it, and then those that began meanwhile";
+        return true;
+    });
+    grow_to(100);
+    EXPECT_TRUE(folding.is_due()) << "the failed try is forgotten";
+}
+
 // Other workspaces come after it.
 TEST(Journal, OfADamagedWorkspaceHoldsNobodyUp) {
     Space space;
@@ -90,6 +111,22 @@ TEST(Leftovers, OfAKilledProcessGoWhenTheWorkspaceOpens) {
     std::ofstream(leftover) << "the rows of a view that was being computed";
     EXPECT_TRUE(fs::exists(open()));
     EXPECT_FALSE(fs::exists(leftover));
+}
+
+TEST(Leftovers, OfAKilledRefreshGoAfterTheNextStart) {
+    const test::TempFolder folder;
+    {
+        Store store(folder.path(), "default", test::kMasterKey);
+        with_writer(store, "ana", [](db::Connection& db) {
+            db.run(
+                "CREATE TABLE _tavro_unread_1 AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n "
+                "WHERE i<1000) SELECT i FROM n");
+            db.run("DELETE FROM _tavro_unread_1 WHERE i BETWEEN 200 AND 700");
+        });
+    }
+    Store store(folder.path(), "default", test::kMasterKey);
+    delete_unread_tables(store);
+    EXPECT_EQ(store_reader(store)->count("SELECT count(*) FROM sqlite_master WHERE name='_tavro_unread_1'"), 0);
 }
 
 constexpr const char* kRowNumbers = "SELECT group_concat(_rowid_ || a) FROM (SELECT _rowid_, a FROM t ORDER BY 1)";

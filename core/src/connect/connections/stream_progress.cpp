@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "connections/connections.h"
 #include "transforms/stream_transforms.h"
 
 namespace tavro {
@@ -100,16 +101,26 @@ void note_absent_fields(db::Connection& db, const StreamKey& key, const std::vec
            text_list_json(columns), key.connector, key.stream, key.connection);
 }
 
-void note_unclaimed_progress(db::Connection& db, const Connector& replaced) {
+void note_unclaimed_readings(db::Connection& db, const Connector& replaced) {
     const auto source = source_digest(replaced.spec);
-    for (const auto& stream : replaced.spec.streams)
-        db.run(R"sql(
-INSERT OR IGNORE INTO _tavro_stream_reads(connector, stream, connection, source, form)
-SELECT ?1, ?2, connection, ?3, ?4 FROM (
-    SELECT iif(name=?2, 'default', substr(name, length(?2)+2)) AS connection FROM _tavro_watermarks
-    WHERE source=?1 AND (name=?2 OR instr(name, ?2 || '@')=1)
-    UNION SELECT connection FROM _tavro_connector_state WHERE connector=?1 AND stream=?2))sql",
-               replaced.name, stream.name, source, stores_keyed_values(stream) ? "" : form_digest(stream));
+    const auto connections = connection_codes(db, replaced.name);
+    for (const auto& stream : replaced.spec.streams) {
+        const auto form = stores_keyed_values(stream) ? "" : form_digest(stream);
+        for (const auto& connection : connections)
+            db.run(
+                "INSERT OR IGNORE INTO _tavro_stream_reads(connector,stream,connection,source,form) VALUES(?,?,?,?,?)",
+                replaced.name, stream.name, connection, source, form);
+    }
+}
+
+void have_others_read_anew(db::Connection& db, const StreamKey& key) {
+    note_unclaimed_readings(db, load_connector(db, key.connector));
+    for (const auto& connection : connection_codes(db, key.connector)) {
+        const StreamKey other{key.connector, key.stream, connection};
+        if (connection == key.connection || (!watermark_read(db, other) && !stream_state_read(db, other))) continue;
+        db.run("UPDATE _tavro_stream_reads SET form='' WHERE connector=? AND stream=? AND connection=?", key.connector,
+               key.stream, connection);
+    }
 }
 
 void forget_readings(db::Connection& db, const StreamSpec& stream) {

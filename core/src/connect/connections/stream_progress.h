@@ -53,9 +53,12 @@ void note_reading(db::Connection& db, const StreamKey& key, const ReadIdentity& 
 void note_whole_source(db::Connection& db, const StreamKey& key);
 void note_absent_fields(db::Connection& db, const StreamKey& key, const std::vector<std::string>& columns);
 
-// Before a definition is replaced: progress that no run of this build has noted, as after an import, is of that one.
-void note_unclaimed_progress(db::Connection& db, const Connector& replaced);
-// The rows of the stream were replaced by others, of which nothing is known.
+// Before a definition is replaced: what no run of this build has noted, as after an import, was read from that one.
+void note_unclaimed_readings(db::Connection& db, const Connector& replaced);
+// For a table with one row for each record, whichever connections list it: rows count as deleted that this connection
+// no longer lists. The others may still have them, and those that ask only for changes would never bring them again.
+void have_others_read_anew(db::Connection& db, const StreamKey& key);
+// The stream has a new table, or its rows were replaced by others, of which nothing is known.
 void forget_readings(db::Connection& db, const StreamSpec& stream);
 
 struct AbsentFields {

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "catalog/ownership.h"
 #include "connections/schedules.h"
+#include "connections/stream_progress.h"
 #include "definitions/connector.h"
 #include "outbox/bindings.h"
 #include "outbox/resolutions.h"
@@ -71,6 +72,7 @@ std::string_view ensure_table(db::Connection& db, const Sight& sight, const Stre
     if (!found) {
         sealed_table_create(db, stream);
         forget_past(db, stream);
+        forget_readings(db, stream);
         cancel_entries_of_earlier_table(db, table, kPurge);
         return "created (sealed)";
     }

@@ -70,7 +70,7 @@ StoredVersion save_connector_version(db::Connection& db, const Sight& sight, std
                                      std::string_view description, std::string_view answered,
                                      const std::stop_token& stop) {
     const auto before = find_connector(db, name).value_or(Connector());
-    note_unclaimed_progress(db, before);
+    note_unclaimed_readings(db, before);
     const Author author = {sight.person().email, sight.person().client};
     const auto authors = next_code_authors(code_authors(db, before), before.spec, spec, author, answered);
     auto tables = ensure_connector_tables(db, sight, spec.streams, stop);

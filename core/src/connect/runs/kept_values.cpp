@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "db/sql.h"
+#include "runs/run_log.h"
 
 namespace tavro {
 
@@ -33,6 +34,15 @@ std::vector<std::string> filled_columns(Store& store, const StreamRun& run, cons
     return filled;
 }
 
+// Whoever gives a column another field wants none of the values from the earlier one.
+bool has_values_of_its_field(Store& store, const StreamRun& run, const MappedColumn& column) {
+    const auto other = last_run_of_other_field(
+        *store_reader(store), {run.shape.connector, run.shape.name, run.connection}, column.name, column.path);
+    return other == 0 ||
+           !filled_columns(store, run, {column.name}, {value_to_keep(run, column)}, fmt::format("_import_id>{}", other))
+                .empty();
+}
+
 }  // namespace
 
 KeptValues::KeptValues(const Caller& caller, const StreamRun& run, bool reads_all, std::vector<std::string> known)
@@ -48,6 +58,9 @@ void KeptValues::leave_out(const std::vector<const MappedColumn*>& unseen, std::
             values.push_back(value_to_keep(run_, *column));
         }
         columns_ = filled_columns(caller_.store, run_, columns, values, "true");
+        for (const auto* column : unseen)
+            if (contains(columns_, column->name) && !has_values_of_its_field(caller_.store, run_, *column))
+                std::erase(columns_, column->name);
     }
     std::vector<std::string> seen;
     std::erase_if(columns_, [&](const std::string& column) {

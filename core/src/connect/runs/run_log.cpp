@@ -93,7 +93,7 @@ void record_run_end(Store& store, const std::string& actor, const RunResult& run
             status_word(run.status), run.elapsed_ms, run.script.calls, status_counts(run.script), run.script.calls,
             run.tally.fetched, run.tally.rows_written, run.tally.rejected, run.is_complete(), reason_of(run),
             run.net.retries, run.net.rate_limited, run.net.waited_ms, run.held_back, unmapped_list(run),
-            run.list_changed, run.id);
+            run.signs_of_change, run.id);
         if (!run.dry_run && run.tally.fetched > 0)
             db.run(
                 "UPDATE _tavro_connector_runs SET unmapped=NULL WHERE unmapped IS NOT NULL AND connector=? "
@@ -123,14 +123,32 @@ std::int64_t last_whole_reading(db::Connection& db, const StreamKey& key, std::i
         .value_or(0);
 }
 
+std::int64_t last_run_of_other_field(db::Connection& db, const StreamKey& key, const std::string& column,
+                                     const std::string& path) {
+    for (auto& row :
+         db.query("SELECT r.id, v.spec FROM (SELECT version, max(id) AS id FROM _tavro_connector_runs "
+                  "WHERE connector=?1 AND stream=?2 AND dry_run=0 AND connection=?3 GROUP BY version) r "
+                  "JOIN _tavro_connector_versions v ON v.name=?1 AND v.version=r.version ORDER BY r.id DESC",
+                  key.connector, key.stream, key.connection)) {
+        const ConnectorSpec spec(key.connector, parse_json(row.view(1)).value_or(nullptr));
+        const auto* stream = find_stream(spec, key.stream);
+        if (stream && JsonView(*stream->paths).text(column) != path) return row.integer(0);
+    }
+    return 0;
+}
+
 bool were_signs_heeded(db::Connection& db, const StreamKey& key, std::int64_t signs) {
-    std::vector<std::optional<std::int64_t>> earlier;
-    for (auto& run : db.query("SELECT list_changed FROM _tavro_connector_runs WHERE connector=? AND stream=? "
-                              "AND dry_run=0 AND connection=? AND status IN ('ok','partial') ORDER BY id DESC LIMIT 2",
-                              key.connector, key.stream, key.connection))
-        earlier.push_back(run.maybe_integer(0));
-    if (earlier.empty() || !earlier[0]) return false;
-    return earlier[0] == signs || (earlier.size() > 1 && earlier[1]);
+    int held_back = 0;
+    for (auto& run : db.query("SELECT list_changed, status='partial' AND complete=0 FROM _tavro_connector_runs "
+                              "WHERE connector=? AND stream=? AND dry_run=0 AND connection=? "
+                              "AND status IN ('ok','partial') ORDER BY id DESC LIMIT 2",
+                              key.connector, key.stream, key.connection)) {
+        if (run.is_null(0)) return false;
+        if (held_back == 0 && run.integer(0) == signs) return true;
+        if (run.integer(1) == 0) return false;
+        ++held_back;
+    }
+    return held_back == 2;
 }
 
 std::vector<HeldBackRows> rows_held_back(db::Connection& db, const VisibleStreams& visible) {

@@ -48,7 +48,8 @@ struct RunResult {
     std::optional<ListWatch::Pair> pair_of_same_key = {};
     unsigned readings = 1;  // the script ran again where a list had moved meanwhile
     // The signs that it did in the last reading too, as a hash, where records may be missing for good.
-    std::optional<std::int64_t> list_changed = {};
+    std::optional<std::int64_t> signs_of_change = {};
+    bool list_changed = false;  // and earlier runs have not been held back for these signs yet
     std::vector<std::string> mapping_never_matched = {};
     std::vector<std::string> absent_fields = {};  // columns that keep their values, because no record has the field
     std::int64_t elapsed_ms = 0;

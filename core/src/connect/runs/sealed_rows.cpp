@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "connections/stream_progress.h"
 #include "db/sql.h"
 #include "guard/agent_write.h"
 #include "outbox/arrivals.h"
@@ -260,14 +261,19 @@ Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, const 
         stream_active_view_restore(db, run.shape.target_table);
         write_as_stream(db, caller, run, [&] {
             settlement.seen = mark_seen(db, run);
-            if (deleted.of_earlier_source)
-                settlement.marked_deleted += mark_deleted(
-                    db, run, "_deleted_at IS NULL AND _sync_state='synced' AND " + is_of_earlier_source(run));
+            if (deleted.of_earlier_source) {
+                const auto left = "_deleted_at IS NULL AND " + is_of_earlier_source(run);
+                settlement.marked_deleted += mark_deleted(db, run, left + " AND _sync_state='synced'");
+                settlement.left_earlier_source = db.count(
+                    fmt::format("SELECT EXISTS (SELECT 1 FROM {} WHERE {})", sql::ident(run.shape.target_table), left));
+            }
             if (deleted.missing_since == 0) return;
             set_import_id(db, run, deleted.kept, run.id);
             settlement.marked_deleted += mark_missing(db, run, deleted.missing_since);
             set_import_id(db, run, deleted.kept, nullptr);
         });
+        if (settlement.marked_deleted > 0 && !run.shape.connection_in_key)
+            have_others_read_anew(db, {run.shape.connector, run.shape.name, run.connection});
     });
     return settlement;
 }

@@ -36,6 +36,8 @@ struct Settlement {
     std::int64_t seen = 0;
     std::int64_t marked_deleted = 0;
     bool full_read = false;  // the run read all that the provider has
+    // Rows of an earlier source have changes that wait for the provider, so they are left for a later run.
+    bool left_earlier_source = false;
 };
 
 // Removes the values of these columns from the rows that the run has written.

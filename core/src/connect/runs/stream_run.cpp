@@ -175,18 +175,18 @@ class Run {
             read_once();
         }
         if (result_.status != RunStatus::ok) return;
-        result_.list_changed = new_signs_of_change();
+        judge_signs_of_change();
         if (result_.list_changed || has_lost_records()) result_.status = RunStatus::partial;
     }
 
     // What the next run reads from its start again passes over nothing for good. Elsewhere, signs that no further
     // reading clears up hold the stream back for a run or two.
-    std::optional<std::int64_t> new_signs_of_change() {
+    void judge_signs_of_change() {
         const auto signs = moves_on() ? lists_.signs_of_change() : std::nullopt;
-        if (!signs) return std::nullopt;
+        if (!signs) return;
         const auto stored = static_cast<std::int64_t>(*signs);
-        if (were_signs_heeded(*store_reader(store_), request_.key, stored)) return std::nullopt;
-        return stored;
+        result_.signs_of_change = stored;
+        result_.list_changed = !were_signs_heeded(*store_reader(store_), request_.key, stored);
     }
 
     // Whether the next run begins where this one ends.
@@ -409,7 +409,8 @@ class Run {
         if (result_.status != RunStatus::ok) return {};
         try {
             auto settlement = sealed_rows_settle(caller_, run_, {missing_since_, kept_, ends_earlier_source_});
-            if (ends_earlier_source_) save_progress([&](db::Connection& db) { note_whole_source(db, request_.key); });
+            if (ends_earlier_source_ && !settlement.left_earlier_source)
+                save_progress([&](db::Connection& db) { note_whole_source(db, request_.key); });
             settlement.full_read = reads_everything();
             return {.settlement = settlement};
         } catch (const Error& error) {

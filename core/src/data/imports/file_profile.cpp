@@ -102,17 +102,13 @@ Json reading_remarks(const CsvFile& csv) {
     Json remarks = Json::object();
     for (const auto& [encoding, line] : csv.readings) remarks["encoding_unsure"][encoding] = line;
     if (csv.header_line != 1) remarks["header_line"] = csv.header_line;
-    for (const auto& [header, first_row] : csv.header_readings) {
-        remarks["header_unsure"].push_back({{"header_line", header.number},
-                                            {"names", abridged(header.text, kOuterCharacters)},
-                                            {"first_row", abridged(first_row.text, kOuterCharacters)}});
-    }
     if (!csv.above.empty()) remarks["lines_above"] = outer_lines(csv.above);
     if (!csv.below.empty()) remarks["lines_below"] = outer_lines(csv.below);
     return remarks;
 }
 
-std::string header_question(const CsvFile& csv) {
+void refuse_open_header(const CsvFile& csv, bool ask_date_order) {
+    if (csv.header_readings.empty()) return;
     std::vector<std::string> readings;
     for (const auto& [header, first_row] : csv.header_readings) {
         readings.push_back(
@@ -121,14 +117,29 @@ std::string header_question(const CsvFile& csv) {
                                       : "if it has no names",
                         abridged(first_row.text, kOuterCharacters)));
     }
-    return fmt::format("the file can be read in two ways. Give {}", join(readings, "; or "));
+    // With a wrong delimiter neither reading is right.
+    auto question = fmt::format("with delimiter='{}' the file can be read in two ways. Give {}",
+                                csv.delimiter == '\t' ? "tab" : std::string(1, csv.delimiter), join(readings, "; or "));
+    // The names may stand among the dates, in a column that would hold nothing else.
+    const std::vector<std::string> types(csv.header.size(), "date");
+    const auto dates = ask_date_order ? FileSigns(csv, types).dates() : DateSigns();
+    if (!dates.open.empty() && !dates.order() && !dates.contradict()) {
+        question += fmt::format(
+            ". Its dates leave their order open too: {} with date_order='{}', and {} with date_order='{}'. Ask the user "
+            "about both; import_run takes date_order",
+            date_as_read(dates.open, DateOrder::day_first), text_of(DateOrder::day_first),
+            date_as_read(dates.open, DateOrder::month_first), text_of(DateOrder::month_first));
+    }
+    throw Error(question);
 }
 
 Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format) {
     refuse_under_policy(caller.sight());
     require_right(caller.person, "read");
     auto stored = load_stored_file(*store_reader(caller.store), caller.sight(), file);
-    auto profile = csv_profile(file, stored.name, read_csv_file(std::move(stored.bytes), format));
+    const auto csv = read_csv_file(std::move(stored.bytes), format);
+    refuse_open_header(csv, /*ask_date_order=*/true);
+    auto profile = csv_profile(file, stored.name, csv);
     profile.update(stored.remarks);
     return profile;
 }

@@ -16,12 +16,12 @@ Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& 
 Json csv_profile(std::string_view file, std::string_view name, const CsvFile& csv);
 
 // What deserves a look in how the file was read; empty for most files. `encoding_unsure` shows one line in each
-// encoding that it may have, and `header_unsure` the readings with either header. `header_line` is told where it is not
-// the first one, and 0 where the columns are named column_1 and so on. `lines_above` and `lines_below` are those around
-// the table, which are no rows.
+// encoding that it may have. `header_line` is told where it is not the first one, and 0 where the columns are named
+// column_1 and so on. `lines_above` and `lines_below` are those around the table, which are no rows.
 Json reading_remarks(const CsvFile& csv);
 
-// Asks for `header_line` where the file has two readings.
-std::string header_question(const CsvFile& csv);
+// Asks for `header_line` where the file has two readings. Whoever saw one of them would take its names for granted.
+// The person who answers that can also tell the order of day and month.
+void refuse_open_header(const CsvFile& csv, bool ask_date_order);
 
 }  // namespace tavro

@@ -12,6 +12,7 @@
 #include "catalog/rows.h"
 #include "catalog/visible.h"
 #include "db/sql.h"
+#include "imports/cell_kinds.h"
 #include "imports/csv.h"
 #include "imports/file_profile.h"
 #include "imports/files.h"
@@ -130,7 +131,7 @@ CsvFile read_table(std::string bytes, const ImportSettings& settings) {
     if (!settings.columns.empty()) format.names.clear();
     for (const auto& [name, column] : settings.columns.items()) format.names.push_back(name);
     auto csv = read_csv_file(std::move(bytes), format);
-    if (!csv.header_readings.empty()) throw Error(header_question(csv));
+    refuse_open_header(csv, /*ask_date_order=*/!settings.date_order && settings.earlier.recipe.empty());
     return csv;
 }
 
@@ -158,10 +159,25 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
     return import;
 }
 
-// Banks write totals below their tables. More lines of that kind than a few are rows that were read wrongly.
-void leave_out_remarks(CsvFile& csv, const LineReader& reader) {
-    constexpr std::size_t kMostRemarks = 100;
+// More lines that seem to stand below a table are rows that were read wrongly.
+constexpr std::size_t kMostRemarks = 100;
+
+// Where all rows have as many cells as the header, a text on a line without any delimiter ends them, and so do the
+// short lines below it.
+std::size_t end_of_whole_rows(const CsvFile& csv) {
+    const auto columns = csv.header.size();
     auto end = csv.row_count();
+    const auto last_row = end - std::min(end, kMostRemarks);
+    for (auto line = end; line > last_row && csv.width(line - 1) < columns; --line)
+        if (csv.width(line - 1) == 1 && cell_kind(csv.cell(line - 1, 0)) == CellKind::text) end = line - 1;
+    for (std::size_t line = 0; line < end; ++line)
+        if (csv.width(line) < columns) return csv.row_count();
+    return end;
+}
+
+// Banks write totals below their tables.
+void leave_out_remarks(CsvFile& csv, const LineReader& reader) {
+    auto end = end_of_whole_rows(csv);
     while (end > 0 && csv.row_count() - end <= kMostRemarks && reader.is_remark(end - 1)) --end;
     if (end > 0 && csv.row_count() - end <= kMostRemarks) csv.end_before(end);
 }

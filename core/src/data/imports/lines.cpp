@@ -4,10 +4,12 @@
 #include <unicode/translit.h>
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
 
 #include "base/text.h"
 #include "catalog/tables.h"
+#include "imports/cell_kinds.h"
 #include "imports/cells.h"
 #include "imports/earlier_files.h"
 
@@ -123,6 +125,18 @@ bool has_foreign_letters(const CsvFile& csv, std::size_t column) {
         if (std::ranges::any_of(cell, [](char c) { return static_cast<unsigned char>(c) >= 0x80; })) return true;
     }
     return false;
+}
+
+// Whether most of the column's first cells are numbers and dates.
+bool begins_with_values(const CsvFile& csv, std::size_t column) {
+    constexpr std::size_t kJudged = 100;
+    std::size_t values = 0, texts = 0;
+    for (std::size_t row = 0; row < std::min(kJudged, csv.row_count()); ++row) {
+        const auto kind = cell_kind(csv.cell(row, column));
+        values += kind > CellKind::text;
+        texts += kind == CellKind::text;
+    }
+    return values > texts;
 }
 
 }  // namespace
@@ -375,12 +389,17 @@ void LineReader::count_words(std::size_t line, std::size_t place, WordCounts& co
 
 bool LineReader::is_remark(std::size_t line) const {
     std::size_t filled = 0, words = 0;
-    for (const auto cell : csv_.row(line)) {
+    bool is_misplaced = false;
+    for (std::size_t column = 0; column < csv_.width(line); ++column) {
+        const auto cell = csv_.cell(line, column);
         if (is_blank(cell)) continue;
         ++filled;
-        words += !read_lone_number(without_unit(trim(cell)).number);
+        const auto kind = cell_kind(cell);
+        if (kind == CellKind::number) continue;
+        if (++words > 1) return false;
+        is_misplaced = kind == CellKind::text && begins_with_values(csv_, column);
     }
-    if (words > 1 || !csv_.fault(line).empty()) return false;
+    if (!csv_.fault(line).empty()) return false;
 
     bool lacks_key = false, is_refused = false;
     for (std::size_t place = 0; place < columns_.size(); ++place) {
@@ -391,7 +410,30 @@ bool LineReader::is_remark(std::size_t line) const {
         lacks_key |= is_key && !refused && value == db::Value();
     }
     const bool is_alone = filled == 1 && csv_.header.size() > 1 && !is_blank(csv_.cell(line, 0));
-    return lacks_key + is_refused + is_alone >= 2;
+    return lacks_key + is_refused + is_alone >= 2 || (is_misplaced && has_sum(line));
+}
+
+bool LineReader::has_sum(std::size_t line) const {
+    const auto number_in = [&](std::size_t row, const Target& target) {
+        db::Value value;
+        read_cells(row, target, value);
+        if (const auto* whole = std::get_if<std::int64_t>(&value)) return static_cast<double>(*whole);
+        const auto* real = std::get_if<double>(&value);
+        return real ? *real : 0;
+    };
+    return std::ranges::any_of(targets_, [&](const Target& target) {
+        const double total = holds_numbers(target.type) ? number_in(line, target) : 0;
+        if (total == 0) return false;
+        double sum = 0, size = 0;
+        std::size_t summands = 0;
+        for (std::size_t row = 0; row < line; ++row) {
+            const double number = number_in(row, target);
+            sum += number;
+            size += std::abs(number);
+            summands += number != 0;
+        }
+        return summands > 1 && std::abs(sum - total) <= size * 1e-9;
+    });
 }
 
 std::optional<CellRefusal> LineReader::read_cells(std::size_t line, const Target& target, db::Value& value) const {

@@ -56,7 +56,7 @@ class LineReader {
 
     // Whether a line holds no record but a remark or a total, which has one word and numbers beside it. Two of three
     // tell: it lacks a key, its word stands where the table needs a number or a date, and its first cell is the only
-    // one.
+    // one. So does a number that is the sum of those above, beside a word where the other rows have no words.
     bool is_remark(std::size_t line) const;
 
     // The order of day and month in each column that has such dates: {column: "month first"}.
@@ -99,6 +99,7 @@ class LineReader {
     void refuse_keys_in_doubt() const;
     void refuse_other_decimal_mark(std::size_t position) const;
     void refuse_unsure_letters(std::size_t position) const;
+    bool has_sum(std::size_t line) const;
     std::optional<CellRefusal> read_cells(std::size_t line, const Target& target, db::Value& value) const;
     void count_words(std::size_t line, std::size_t place, WordCounts& counts) const;
 

@@ -4,8 +4,10 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <set>
 #include <vector>
 
+#include "base/ascii.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "imports/cell_kinds.h"
@@ -42,6 +44,7 @@ struct Column {
 
     void add(CellKind kind) { ++cells[static_cast<std::size_t>(kind)]; }
     std::size_t count(CellKind kind) const { return cells[static_cast<std::size_t>(kind)]; }
+    bool is_mostly(CellKind kind) const { return count(kind) * 2 > count(text) + count(number) + count(date); }
     // A column whose cells are mostly texts takes everything.
     bool takes(CellKind kind) const {
         return kind == blank || count(text) >= count(number) + count(date) || (kind != text && count(kind) > 0);
@@ -76,9 +79,14 @@ class Beginning {
         std::map<std::size_t, std::size_t> cells;  // by the extent of their records
         for (std::size_t i = 0; i < std::min(kJudged, file.row_count()); ++i) {
             records_.push_back(judged(file, i));
-            const auto extent = records_.back().extent;
-            if ((cells[extent] += extent) > cells[extent_] || (cells[extent] == cells[extent_] && extent > extent_))
-                extent_ = extent;
+            cells[records_.back().extent] += records_.back().extent;
+        }
+        std::size_t most = 0;
+        for (const auto& [extent, count] : cells) {
+            // Remarks of one cell may outnumber the rows.
+            if (count * (extent_ == 1 ? extent : 1) < most) continue;
+            extent_ = extent;
+            most = count;
         }
     }
 
@@ -88,17 +96,20 @@ class Beginning {
             if (!can_name && !can_be_row) continue;
             if (!can_be_row) {
                 auto table = below(i);
-                // The names may be a title with commas, where most of the next line looks like names.
-                if (is_as_wide(table.first) && words_above_values(table.first) > 0.5) table.other = table.first;
+                if (const auto names = names_instead_of(i)) {
+                    // Columns of several days or sizes have the same unit, so these are names below a period.
+                    if (*names == i + 1 && values_in(i) > 1 && words_above_values(*names) == 1) continue;
+                    table.other = names;
+                }
                 return table;
             }
-            if (const auto narrower = header_before(i)) {
-                const auto has_more = [&](const auto& record) { return record.extent > file_.width(*narrower); };
-                const bool most_have = std::ranges::count_if(records_, has_more) * 2 > std::ssize(records_);
-                return below(most_have ? Header() : narrower);
-            }
+            const auto narrower = header_before(i);
+            const auto has_more = [&](const auto& record) { return record.extent > file_.width(*narrower); };
+            if (narrower && std::ranges::count_if(records_, has_more) * 2 <= std::ssize(records_))
+                return below(narrower);
+            if (records_[i].extent > extent_) continue;
             auto table = below({});
-            if (can_name) table.other = table.first;
+            if (can_name && !narrower) table.other = table.first;
             return table;
         }
         return below({});
@@ -117,7 +128,8 @@ class Beginning {
         while (words_above_values(table.first) == 1) ++table.first;
         // Another export may stand above, which has one column less.
         for (std::size_t i = 0; i < std::min(*header, records_.size()) && !table.other; ++i)
-            if (records_[i].extent * 2 > extent_ && fits(i, columns)) table.other = header_before(*header);
+            if (records_[i].extent * 2 > extent_ && records_[i].extent <= table.columns && fits(i, columns))
+                table.other = header_before(*header);
         return table;
     }
 
@@ -157,12 +169,51 @@ class Beginning {
         return above_values / words;
     }
 
+    // What seem to be names may be a title with commas, a period, or belong to a smaller table above. Then a record
+    // below has another word for each column, as no line of units has.
+    Header names_instead_of(std::size_t index) const {
+        const bool has_digits =
+            std::ranges::any_of(file_.row(index), [](auto cell) { return !is_blank(cell) && is_digit(trim(cell)[0]); });
+        for (auto i = index + 1; i < records_.size(); ++i) {
+            if (!has_a_word_for_each_column(i)) continue;
+            const auto above_values = words_above_values(i);
+            const bool is_next = i == index + 1;
+            if (above_values == 1 && (has_digits || !is_next) && file_.row(i) != file_.row(index)) return i;
+            if (is_next && above_values > 0.5 && above_values < 1) return i;
+            if (is_next && values_in(index) > 0 && !shares_words_with_rows(i)) return i;
+        }
+        return {};
+    }
+
+    bool has_a_word_for_each_column(std::size_t index) const {
+        if (records_[index].filled < extent_ || values_in(index) > 0) return false;
+        std::set<std::string_view> words;
+        const auto is_new = [&](auto cell) { return is_blank(cell) || words.insert(trim(cell)).second; };
+        return std::ranges::all_of(file_.row(index), is_new);
+    }
+
+    std::ptrdiff_t values_in(std::size_t index) const {
+        return std::ranges::count_if(records_[index].kinds, [](auto kind) { return kind > text; });
+    }
+
     Header header_before(std::size_t end) const {
         for (std::size_t i = 0; i < std::min(end, records_.size()); ++i) {
             const auto [can_name, can_be_row] = records_[i].filled > 1 ? meaning_of(i) : Meaning();
             if (can_name && !can_be_row) return i;
         }
         return {};
+    }
+
+    // Whether a word stands again in its column, and not because the whole record does, as where exports are joined.
+    bool shares_words_with_rows(std::size_t index) const {
+        const auto& [kinds, filled, extent] = records_[index];
+        for (auto i = index + 1; i < records_.size(); ++i) {
+            std::size_t shared = 0;
+            for (std::size_t column = 0; column < kinds.size(); ++column)
+                shared += kinds[column] == text && trim(file_.cell(i, column)) == trim(file_.cell(index, column));
+            if (shared > 0 && shared < filled) return true;
+        }
+        return false;
     }
 
     // Names may be numbers and dates too, where those below are of another kind or range.
@@ -172,22 +223,25 @@ class Beginning {
         if (index > 0 && index + 1 == records_.size()) return {.names = !has_values, .row = has_values};
         const auto columns = columns_below(index);
         // Above the names of the rows a header may be empty, where no row is.
-        bool can_be_row = kinds[0] != blank || columns[0].count(blank) > 0, can_name = true;
-        std::vector<double> numbers, alike, values;
+        const bool has_corner = kinds[0] == blank && columns[0].count(blank) == 0;
+        std::size_t misfits = has_corner;
+        bool can_name = true;
+        std::vector<double> numbers, values;  // both of columns that hold numbers
         for (std::size_t column = 0; column < kinds.size(); ++column) {
-            const auto kind = kinds[column];
-            can_be_row &= columns[column].takes(kind);
-            if (kind == date) can_name &= columns[column].count(date) == 0;
-            if (kind != number) continue;
+            misfits += !columns[column].takes(kinds[column]);
+            if (kinds[column] == date) can_name &= !columns[column].is_mostly(date);
+            if (kinds[column] != number || columns[column].count(number) == 0) continue;
             numbers.push_back(parse_number(trim(file_.cell(index, column))).value_or(-1));
-            if (columns[column].count(number) == 0) continue;
-            alike.push_back(numbers.back());
             for (auto i = index + 1; i < records_.size(); ++i)
                 if (const auto value = read_lone_number(without_unit(trim(file_.cell(i, column))).number))
                     values.push_back(*value);
         }
-        if (!can_name || !can_name_columns(numbers)) return {.names = false, .row = can_be_row};
-        const bool is_sure = values.empty() || are_apart(alike, values) || (index == 0 && !can_be_row);
+        if (!can_name || !can_name_columns(numbers)) return {.names = false, .row = misfits == 0};
+        // A row may hold one number among texts, or one word among numbers of which two are in order by chance.
+        const bool is_sure = values.empty()
+                                 ? misfits > 0 || (values_in(index) != 1 && !shares_words_with_rows(index))
+                                 : are_apart(numbers, values) ||
+                                       (index == 0 && (has_corner || (misfits > 0 && misfits + numbers.size() > 3)));
         return {.names = true, .row = !is_sure};
     }
 

@@ -230,9 +230,13 @@ class Stream {
     }
 
     std::optional<std::size_t> new_signs(std::optional<std::size_t> signs) {
-        if (signs && signs_[0] && (signs_[0] == signs || signs_[1])) signs.reset();
-        signs_[1] = std::exchange(signs_[0], signs);
-        return signs;
+        const auto& [last, earlier] = signs_;
+        const bool is_known = signs && last && last->sum == *signs;
+        const bool were_heeded = last && last->held_back && earlier && earlier->held_back;
+        const bool holds_back = signs && !is_known && !were_heeded;
+        signs_[1] = signs_[0];
+        signs_[0] = signs ? std::optional(Signs{*signs, holds_back}) : std::nullopt;
+        return holds_back ? signs : std::nullopt;
     }
 
     void mark_missing(ListWatch& lists) {
@@ -249,7 +253,11 @@ class Stream {
     std::optional<std::string> watermark_;
     std::chrono::seconds overlap_{0};
     std::optional<std::int64_t> state_;
-    std::optional<std::size_t> signs_[2];  // of the last runs
+    struct Signs {
+        std::size_t sum;
+        bool held_back;
+    };
+    std::optional<Signs> signs_[2];  // of the last runs
     int run_ = 0, last_ok_ = 0;
 };
 

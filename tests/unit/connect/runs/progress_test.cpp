@@ -114,6 +114,46 @@ TEST_F(Progress, AnotherAccountIsReadFromItsStart) {
     EXPECT_EQ(live("_connection, name, count(*)"), "default,second,5 eu,first,50");
 }
 
+// Where each record has one row, other connections may list those that this one lost.
+TEST_F(Progress, AnotherAccountTakesNoRowsFromTheOtherConnections) {
+    const auto all = some(0, 50, "a", "2024-01");
+    records() = {all.begin(), all.begin() + 40};
+    records("/items", "token of eu") = {all.begin() + 20, all.end()};
+    records("/items", "other token") = {all.begin(), all.begin() + 10};
+    connect();
+    sign_in_with("token of eu", "eu");
+    use(kPages, changed(json(kIncremental), R"({"connection_in_key":false})").dump().c_str());
+    const auto read_all = [&] {
+        for (const char* connection : {"eu", "default"}) run({{"advance", true}, {"connection", connection}});
+    };
+    read_all();
+    EXPECT_EQ(live("_connection, count(*)"), "default,40 eu,10");
+    sign_in_with("other token");
+    read_all();
+    read_all();
+    EXPECT_EQ(live("_connection, count(*)"), "default,10 eu,30");
+    provider.forget_requests();
+    read_all();
+    for (const auto& request : provider.requests()) EXPECT_NE(request.parameter("since"), "");
+}
+
+TEST_F(Progress, ARowWhoseChangeWaitsLeavesWithItsSourceOnceItIsDecided) {
+    records("/sandbox/items") = some(0, 30, "sandbox", "2025-06");
+    records("/live/items") = some(20, 20, "live", "2024-01");
+    connect();
+    use(kPages, kIncremental, fmt::format(R"({{"base_url":"{}"}})", provider.url("/sandbox")).c_str());
+    EXPECT_EQ(read(), R"(["ok"])");
+    execute("UPDATE items SET name='mine', _sync_state='failed' WHERE id='0'");
+    use(kPages, kIncremental, fmt::format(R"({{"base_url":"{}"}})", provider.url("/live")).c_str());
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(read(), R"(["ok"])");
+        EXPECT_EQ(live(), "live,20 mine,1");
+    }
+    execute("UPDATE items SET name='sandbox', _sync_state='synced' WHERE id='0'");
+    EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(live(), "live,20");
+}
+
 TEST_F(Progress, ACutRunLeavesTheNextOneWhatItHasToReplace) {
     const auto page = [](int first, const char* name) { return Reply::json(some(first, 30, name, "2024-01")); };
     records("/sandbox/items") = some(0, 90, "sandbox", "2025-06");
@@ -165,6 +205,16 @@ TEST_F(Progress, CountsAsReadFromTheDefinitionThatAnEarlierBuildHad) {
     const auto after_a_change = asked_from_start();
     use(kPages, R"({"mapping":{"at":"at","on":"on"},"incremental":{"cursor_field":"on"}})");
     EXPECT_TRUE(after_a_change());
+
+    // One that reads everything each time has no progress, but rows.
+    records("/live/items") = some(39, 1, "live", "2023-01");
+    use(kPages, R"({"mapping":{"at":"at"},"updated_at":"at"})");
+    EXPECT_EQ(read(), R"(["ok"])");
+    execute("DELETE FROM _tavro_stream_reads");
+    use(kPages, R"({"mapping":{"at":"at"},"updated_at":"at"})",
+        fmt::format(R"({{"base_url":"{}"}})", provider.url("/live")).c_str());
+    EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(live(), "live,1");
 }
 
 TEST_F(Progress, ARenamedFieldKeepsItsValuesUntilTheMappingIsCorrected) {
@@ -189,6 +239,41 @@ TEST_F(Progress, ARenamedFieldKeepsItsValuesUntilTheMappingIsCorrected) {
         EXPECT_EQ(rows("SELECT count(size), sum(size) FROM items_active"), "40,820");
         EXPECT_THAT(problems(), Not(HasSubstr("no record has")));
     }
+}
+
+// Only the records of a later run have it, when the first ones of a backlog are written already.
+TEST_F(Progress, AColumnThatGetsAnotherFieldKeepsNoValueOfTheEarlierOne) {
+    records() = some(0, 50, "a", "2024-01");
+    for (auto& record : records())
+        if (record["id"].get<int>() >= 45) record["label"] = "b";
+    connect();
+    const std::string slices = R"js(
+        const records = ctx.http.get('/items', {page: 1, since: ctx.cursor}).json;
+        ctx.emit(records.slice(0, 30));
+        if (records.length > 30) ctx.moreRecords('a backlog'))js";
+    const auto read_all = [&] {
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(read(), R"(["ok"])");
+    };
+    use(slices);
+    read_all();
+    use(slices, changed(json(kIncremental), R"({"mapping":{"name":"label"}})").dump().c_str());
+    EXPECT_EQ(read(), R"(["ok"])");
+    use(slices + ";", changed(json(kIncremental), R"({"mapping":{"name":"label"}})").dump().c_str());
+    read_all();
+    EXPECT_EQ(live(), "null,45 b,5");
+}
+
+TEST_F(Progress, ANewTableLacksNoField) {
+    records() = some(0, 40, "a", "2024-01");
+    connect();
+    use(kPages, "{}");
+    read();
+    for (auto& record : records()) record.erase("size");
+    EXPECT_EQ(read(), R"(["partial"])");
+    call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
+    connect();
+    use(kPages, "{}");
+    EXPECT_THAT(call("workspace_health")["problems"].dump(), Not(HasSubstr("no record has")));
 }
 
 // Most have no value any more, and the one that has it comes last.

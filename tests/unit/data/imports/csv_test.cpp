@@ -147,6 +147,24 @@ TEST(Csv, FindsTheNamesOfTheColumns) {
         // A title may hold delimiters.
         {"Population, by country, thousands\ncountry,year,value\nChad,2001,5\nMali,2002,6\n", "1 or 2"},
         {"Title\nname,city\n", "2"},
+        // So may a period, which holds numbers or dates. A line of units would repeat them.
+        {"Period,1.1.2026,31.1.2026\nid,city,name\n1,Rome,Ana\n2,Oslo,Bo\n", "1 or 2"},
+        {"Period,1.1.2026,31.1.2026\ntime,price,pieces\n5.1.2026,5,7\n6.1.2026,6,8\n", "2"},
+        {"Period,2024-01 to 2024-12\nday,sum\n2024-01-05,5\n2024-02-05,6\n", "1 or 2"},
+        {"Account;DE12\nBalance;12,50\nday;sum\n1.5.2024;5\n2.5.2024;6\n3.5.2024;7\n", "1 or 3"},
+        {"long,wide,kind\nc,c,d\n5.1,3,A\n4.9,3,B\n", "1"},
+        // Numbers in order name columns of texts, and may name those of numbers.
+        {"id,100022,10011\na1,yes,no\nb2,no,yes\nc3,yes,yes\n", "1"},
+        {"36,38,name,40\n1,2,Britain,67\n2,3,France,66\n", "0 or 1"},
+        // A row holds what others hold, and one of its cells may fit none.
+        {"A1,Ana,shop\nB2,Bo,web\nC3,Cy,shop\n", "0 or 1"},
+        {"1,Ireland,Britain,67\n2,3,France,66\n3,22,Germany,83\n", "0 or 1"},
+        // Remarks may outnumber the rows, and settings may have more cells.
+        {"# a\n# b\n# c\n# d\n# e\n# f\n# g\nday,sum\n2024-01-05,5\n2024-02-05,6\n", "8"},
+        {"device,11\n5,6,7,8,9\nspeed,power,note\n3.9,51,up\n5.5,97,up\n6.1,99,down\n", "3"},
+        {"place,height,unit,zone\nRome,21,m,1\nday,sum\n2024-01-05,5\n2024-02-05,6\n2024-03-05,6\n2024-04-05,6\n"
+         "2024-05-05,6\n",
+         "1 or 3"},
     };
     for (const auto& [text, expected] : cases) {
         const auto csv = read_csv_file(text);

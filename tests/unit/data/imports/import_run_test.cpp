@@ -9,6 +9,7 @@
 #include "base/cancel.h"
 #include "catalog/tables.h"
 #include "guard/agent_write.h"
+#include "imports/file_profile.h"
 #include "imports/files.h"
 #include "imports/recipes.h"
 #include "support/eventually.h"
@@ -23,6 +24,7 @@ using test::full_person;
 using test::person;
 using test::Space;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 class Imports : public testing::Test {
@@ -363,9 +365,10 @@ TEST_F(Imports, TellHowTheFileWasRead) {
 
 TEST_F(Imports, AskWhichLineNamesTheColumns) {
     put("id,client\n1,Ana\n2,Bo\nid,client,amount\n3,Cy,5\n4,Di,6\n5,Ed,7\n");
-    EXPECT_EQ(refusal(true),
-              "the file can be read in two ways. Give header_line=4 if its names are 'id,client,amount', and the first "
-              "row is '3,Cy,5'; or header_line=1 if its names are 'id,client', and the first row is '1,Ana'");
+    EXPECT_EQ(
+        refusal(true),
+        "with delimiter=',' the file can be read in two ways. Give header_line=4 if its names are 'id,client,amount', and the first "
+        "row is '3,Cy,5'; or header_line=1 if its names are 'id,client', and the first row is '1,Ana'");
     const Json first = {{"header_line", 1}, {"accept_rejects", true}};
     EXPECT_EQ(run(true, first)["rejected"], 4);
     EXPECT_THAT(refusal(false, {{"header_line", 4}}), StartsWith("no dry run for exactly"));
@@ -375,6 +378,14 @@ TEST_F(Imports, AskWhichLineNamesTheColumns) {
     EXPECT_THAT(refusal(true, {{"columns", {{"id", "id"}, {"amount", "amount"}}}}), HasSubstr("or header_line=1"))
         << "the first two lines would be lost";
     EXPECT_EQ(refusal(true, {{"header_line", -1}}), "header_line: the number of a line, or 0 for a file without names");
+
+    // Whoever saw one reading in the profile would take its names for granted.
+    put("3,5,day\n1,2,5/3/2024\n2,3,6/3/2024\n");
+    const auto question = error_of([&] { file_profile({space, full_person()}, "f.csv", {}); });
+    EXPECT_EQ(question, refusal(true));
+    EXPECT_THAT(question, HasSubstr("5/3/2024 is 5 March 2024 with date_order='day first', and 5/3/2024 is 3 May 2024 "
+                                    "with date_order='month first'"));
+    EXPECT_THAT(refusal(true, {{"date_order", "day first"}}), Not(HasSubstr("date_order")));
 
     put("7,36\n8,38\n");
     EXPECT_THAT(refusal(true), HasSubstr("Give header_line=0 if it has no names, and the first row is '7,36'; or "));
@@ -404,6 +415,28 @@ TEST_F(Imports, LeaveOutOnlyTotalsAndRemarksAtTheEnd) {
     // Without any row, all of them are refused.
     put("day;id\nsoon;\nlater;\n");
     EXPECT_THAT(refusal(true), StartsWith("no valid line: 2 rejected"));
+}
+
+// The table takes texts where the file has dates, so that no total and no legend is refused.
+TEST_F(Imports, EndATableWhereNoRecordCanFollow) {
+    table_define({space, full_person()},
+                 {.name = "days", .columns = {{"day"}, {"sum", "real"}, {"note"}}, .primary_key = {"day"}});
+    const std::pair<const char*, int> cases[] = {
+        {"Total;10,50;", 0},
+        {"pending;7,50;", 1},
+        {"Sum: in euros\nMade by Ana; 2024\n", 0},
+        {"1.7.2024;;\nlate;;", 2},
+        {"1.7.2024", 1},
+        // Here rows lack their last delimiters too.
+        {"1.7.2024;5\nlate", 2},
+    };
+    for (const auto& [end, rows] : cases) {
+        put(fmt::format("day;sum;note\n1.5.2024;1.000,10;a\n2.5.2024;-989,60;b\n{}", end));
+        const auto dry = run(true, {{"table", "days"}, {"key_columns", {"day"}}});
+        EXPECT_EQ(dry["valid"], 2 + rows) << end;
+        EXPECT_EQ(dry["rejected"], 0) << end;
+        EXPECT_EQ(dry.contains("lines_below"), rows == 0) << end;
+    }
 }
 
 TEST_F(Imports, LoadWhatStandsBesideAStrayQuote) {

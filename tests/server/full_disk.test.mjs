@@ -15,8 +15,9 @@ const onSmallDisk = (command) => [
 const [program, ...probe] = onSmallDisk("true");
 const skip = spawnSync(program, probe).status !== 0 && "this system lets nobody mount a disk of their own";
 
-async function serverOnSmallDisk() {
+async function serverOnSmallDisk(context) {
     const server = await startServer({}, onSmallDisk(builtFile("tavro-core")));
+    context.after(() => server.stop());
     const define = (name) => server.tool("table_define", { name, columns: [{ name: "a", type: "text" }] });
     const write = (sql) => server.tool("sql_execute", { sql });
     const fill = (table, rows) =>
@@ -25,8 +26,8 @@ async function serverOnSmallDisk() {
     return { server, define, write, fill };
 }
 
-test("one write that takes nearly the whole disk", { skip }, async () => {
-    const { server, define, write, fill } = await serverOnSmallDisk();
+test("one write that takes nearly the whole disk", { skip }, async (context) => {
+    const { server, define, write, fill } = await serverOnSmallDisk(context);
     await define("large");
     // The journal has room for some of these, and the workspace's file has none beside it.
     for (let rows = 12_000; ; rows -= 1000) {
@@ -40,11 +41,10 @@ test("one write that takes nearly the whole disk", { skip }, async () => {
         assert.equal(rows_affected, rows);
     }
     await fill("large", 100);
-    await server.stop();
 });
 
-test("a disk that the data filled", { skip }, async () => {
-    const { server, define, write, fill } = await serverOnSmallDisk();
+test("a disk that the data filled", { skip }, async (context) => {
+    const { server, define, write, fill } = await serverOnSmallDisk(context);
     for (const name of ["large", "dropped", "kept"]) await define(name);
     await fill("kept", 500);
     await fill("dropped", 500);
@@ -71,5 +71,4 @@ test("a disk that the data filled", { skip }, async () => {
     const { changes } = await server.tool("table_history", { table: "large", row_key: "[1]" });
     assert.deepEqual(changes.map(({ op }) => op), ["delete", "insert"]);
     assert.equal(changes[0].old.a.length, 2000);
-    await server.stop();
 });

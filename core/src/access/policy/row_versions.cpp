@@ -22,6 +22,13 @@ constexpr std::string_view kOlder = R"(
     SELECT id, op, column_name, old FROM main._tavro_history WHERE table_name=? AND row_key=? AND id<?
     ORDER BY id DESC)";
 
+// Judges the row that is asked about, again with every step. The statement never ends, so that what the rules look up
+// is looked up once for all versions. The name of the second clause makes SQLite read the rules' names as it does in a
+// policy's views (third_party/patches).
+constexpr std::string_view kJudge = R"(
+    WITH RECURSIVE "h turns"("h turn") AS (SELECT 1 UNION ALL SELECT 1 FROM "h turns"),
+    _tp_row AS (SELECT {} FROM "h turns" CROSS JOIN {} AS t) SELECT * FROM _tp_row)";
+
 // Whether any of the rules may name the column. Their words are those of plain letters, so a name with others counts by
 // its parts.
 bool may_name(const std::set<std::string>& words, std::string_view column) {
@@ -84,7 +91,7 @@ void RowVersions::find_columns(const std::vector<TeamRule>& rules) {
 
 void RowVersions::prepare(const std::vector<TeamRule>& rules) {
     auto& db = asked_.db;
-    std::vector<std::string> names, stored, definitions, marks, flags, key, match;
+    std::vector<std::string> names, stored, definitions, marks, key, match;
     for (const auto& column : columns_) {
         names.push_back(column.name == kRowNumber ? column.name : sql::ident(column.name));
         stored.push_back("t." + names.back());
@@ -95,7 +102,6 @@ void RowVersions::prepare(const std::vector<TeamRule>& rules) {
     if (key.empty()) key.emplace_back("t._rowid_");
     for (std::size_t i = 0; i < key.size(); ++i)
         match.push_back(fmt::format("{} IS json_extract(?1, '$[{}]')", key[i], i));
-    for (const auto& rule : rules) flags.push_back(fmt::format("CASE WHEN ({}) THEN 1 ELSE 0 END", rule.filter));
 
     db.batch(fmt::format("PRAGMA query_only=OFF; DROP TABLE IF EXISTS {0}; CREATE TABLE {0}({1});", kAskedRow,
                          join(definitions, ", ")));
@@ -103,15 +109,29 @@ void RowVersions::prepare(const std::vector<TeamRule>& rules) {
                                    sql::ident(table_), join(match, " AND "), join(key, ",")));
     older_ = db.prepare(kOlder);
     put_ = db.prepare(fmt::format("INSERT INTO {}({}) VALUES({})", kAskedRow, join(names, ", "), join(marks, ", ")));
-    // The name of the clause makes SQLite read the rules' names as it does in a policy's views (third_party/patches).
-    judge_ = db.prepare(
-        fmt::format("WITH _tp_row AS (SELECT {} FROM {} AS t) SELECT * FROM _tp_row", join(flags, ", "), kAskedRow));
+    // Before a column is computed, its row cannot be put into a table.
+    if (!reads_computed_column_) judge_ = db.prepare(fmt::format(kJudge, judgement(rules), kAskedRow));
 }
 
-const RowVersions::Change& RowVersions::around(const std::string& row_key, std::int64_t id) {
+std::string RowVersions::judgement(const std::vector<TeamRule>& rules) {
+    std::vector<std::string> flags;
+    for (const auto& rule : rules) flags.push_back(fmt::format("CASE WHEN ({}) THEN '1' ELSE '0' END", rule.filter));
+    return join(flags, "||");
+}
+
+RowVersions::Shown RowVersions::judged(std::string_view value) {
+    Shown shown;
+    for (const char flag : value) shown.push_back(flag == '1');
+    return shown;
+}
+
+const RowVersions::Change& RowVersions::around(const std::string& row_key, std::int64_t id, const Shown& now) {
     if (always_) return *always_;
     auto found = rows_.find(row_key);
-    if (found == rows_.end()) found = rows_.emplace(row_key, load(row_key)).first;
+    if (found == rows_.end()) {
+        found = rows_.emplace(row_key, load(row_key)).first;
+        found->second.shown = now;
+    }
     while (id < found->second.first) undo_statement(row_key, found->second);
     return found->second.change;
 }
@@ -184,10 +204,7 @@ const RowVersions::Shown& RowVersions::shown(Row& row) {
     for (int i = 0; i < std::ssize(columns_); ++i) put_->bind(i + 1, row.values[i]);
     put_->step();
     put_->reset();
-    judge_->reset();
-    if (judge_->step())
-        for (std::size_t i = 0; i < rules_; ++i) (*row.shown)[i] = judge_->integer(static_cast<int>(i)) != 0;
-    judge_->reset();
+    if (judge_->step()) row.shown = judged(judge_->view(0));
     return *row.shown;
 }
 

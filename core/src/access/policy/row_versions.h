@@ -25,8 +25,13 @@ class RowVersions {
     RowVersions(db::Connection& db, std::string table, std::vector<std::string> key_columns,
                 const std::vector<TeamRule>& rules);
 
-    // For a change of a row that exists now. The changes of one row are asked for from the newest to the oldest.
-    const Change& around(const std::string& row_key, std::int64_t id);
+    // SQL that judges the row `t`, and what its value says.
+    static std::string judgement(const std::vector<TeamRule>& rules);
+    static Shown judged(std::string_view value);
+
+    // For a change of a row that exists and is shown so now. The changes of one row are asked for from the newest to
+    // the oldest.
+    const Change& around(const std::string& row_key, std::int64_t id, const Shown& now);
 
   private:
     // A column that a rule may read.

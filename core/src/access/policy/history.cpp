@@ -20,17 +20,16 @@ constexpr std::string_view kChanges = R"(
     SELECT id, at, actor, row_key, op, column_name, old, new, import_id FROM main._tavro_history
     WHERE {} AND json_valid(row_key) ORDER BY id DESC)";
 
-// The positions of the columns that kChanges selects, and of the one that kJudgedChanges adds.
+// The positions of the columns that kChanges selects, and of the first that kJudgedChanges adds.
 enum Field { kId, kAt, kActor, kRowKey, kOp, kColumn, kOld, kNew, kWrite, kShown };
 
-// Adds to each change which rules show its row as it stands now; NULL when the row is gone. The history's rows and
-// columns get names with a blank, because a row condition may name any table and column that a person can make. The
-// name of the second clause makes SQLite read the conditions' names as it does in a policy's views
+// Adds a column for each rule, which tells whether it shows the row of the change as that stands now. The history's
+// rows and columns get names with a blank, because a row condition may name any table and column that a person can
+// make. The name of the second clause makes SQLite read the conditions' names as it does in a policy's views
 // (third_party/patches).
 constexpr std::string_view kJudgedChanges = R"(
-    WITH "h changes"("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new", "h write") AS ({changes}),
-    _tp_changes AS (SELECT "h changes".*, (SELECT {shown} FROM main.{table} AS t
-    WHERE {match} AND json_array({key}) = "h changes"."h key") FROM "h changes")
+    WITH "h changes"("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new", "h write") AS ({}),
+    _tp_changes AS (SELECT "h changes".*, {} FROM "h changes")
     SELECT * FROM _tp_changes ORDER BY "h id" DESC)";
 
 // The masks to apply in turn; absent for a hidden column.
@@ -38,14 +37,10 @@ using ColumnMasks = std::optional<std::vector<Mask>>;
 
 std::string judged_changes(const std::string& changes, const std::string& table, const std::vector<std::string>& keys,
                            const std::vector<TeamRule>& rules) {
-    std::vector<std::string> key, match;
-    for (const auto& column : keys) key.push_back("t." + sql::ident(column));
-    if (key.empty()) key.push_back("t._rowid_");
-    for (std::size_t i = 0; i < key.size(); ++i)
-        match.push_back(fmt::format("{} IS json_extract(\"h changes\".\"h key\", '$[{}]')", key[i], i));
-    return fmt::format(kJudgedChanges, fmt::arg("changes", changes), fmt::arg("table", sql::ident(table)),
-                       fmt::arg("match", join(match, " AND ")), fmt::arg("key", join(key, ",")),
-                       fmt::arg("shown", RowVersions::judgement(rules)));
+    const auto row = row_with_key(table, keys, R"("h changes"."h key")");
+    std::vector<std::string> shown;
+    for (const auto& rule : rules) shown.push_back(fmt::format("(SELECT {} FROM {})", shows_row(rule), row));
+    return fmt::format(kJudgedChanges, changes, join(shown, ", "));
 }
 
 // Shows the changes of one table to one person.
@@ -113,7 +108,7 @@ class HistoryReader {
     std::optional<Json> shown_change(db::Statement& row) {
         RowVersions::Shown now;
         if (!rules_.empty()) {
-            now = RowVersions::judged(row.view(kShown));
+            now = versions_.judgement(row, kShown);
             if (!shows(now) || is_of_an_earlier_row(row)) return std::nullopt;
         }
         const auto& version = versions_.around(row.text(kRowKey), row.integer(kId), now);

@@ -57,6 +57,18 @@ std::string column_definition(db::Connection& db, const std::string& table, cons
 
 }  // namespace
 
+std::string row_with_key(const std::string& table, const std::vector<std::string>& key_columns, std::string_view key) {
+    std::vector<std::string> values, match;
+    for (const auto& column : key_columns) values.push_back("t." + sql::ident(column));
+    if (values.empty()) values.push_back(fmt::format("t.{}", kRowNumber));
+    for (std::size_t i = 0; i < values.size(); ++i)
+        match.push_back(fmt::format("{} IS json_extract({}, '$[{}]')", values[i], key, i));
+    return fmt::format("main.{} AS t WHERE {} AND json_array({}) = {}", sql::ident(table), join(match, " AND "),
+                       join(values, ","), key);
+}
+
+std::string shows_row(const TeamRule& rule) { return fmt::format("CASE WHEN ({}) THEN 1 ELSE 0 END", rule.filter); }
+
 RowVersions::AskedRow::~AskedRow() {
     // The pool's next user of the connection writes nothing. Should this fail, the file is open for reading only.
     const auto sql = fmt::format("DROP TABLE IF EXISTS {}; PRAGMA query_only=ON;", kAskedRow);
@@ -91,37 +103,27 @@ void RowVersions::find_columns(const std::vector<TeamRule>& rules) {
 
 void RowVersions::prepare(const std::vector<TeamRule>& rules) {
     auto& db = asked_.db;
-    std::vector<std::string> names, stored, definitions, marks, key, match;
+    std::vector<std::string> names, stored, definitions, marks, shown;
     for (const auto& column : columns_) {
         names.push_back(column.name == kRowNumber ? column.name : sql::ident(column.name));
         stored.push_back("t." + names.back());
         marks.emplace_back("?");
         if (column.name != kRowNumber) definitions.push_back(column_definition(db, table_, column.name));
     }
-    for (const auto& column : key_columns_) key.push_back("t." + sql::ident(column));
-    if (key.empty()) key.emplace_back("t._rowid_");
-    for (std::size_t i = 0; i < key.size(); ++i)
-        match.push_back(fmt::format("{} IS json_extract(?1, '$[{}]')", key[i], i));
+    for (const auto& rule : rules) shown.push_back(shows_row(rule));
 
     db.batch(fmt::format("PRAGMA query_only=OFF; DROP TABLE IF EXISTS {0}; CREATE TABLE {0}({1});", kAskedRow,
                          join(definitions, ", ")));
-    load_ = db.prepare(fmt::format("SELECT {} FROM main.{} AS t WHERE {} AND json_array({}) = ?1", join(stored, ", "),
-                                   sql::ident(table_), join(match, " AND "), join(key, ",")));
+    load_ = db.prepare(fmt::format("SELECT {} FROM {}", join(stored, ", "), row_with_key(table_, key_columns_, "?1")));
     older_ = db.prepare(kOlder);
     put_ = db.prepare(fmt::format("INSERT INTO {}({}) VALUES({})", kAskedRow, join(names, ", "), join(marks, ", ")));
     // Before a column is computed, its row cannot be put into a table.
-    if (!reads_computed_column_) judge_ = db.prepare(fmt::format(kJudge, judgement(rules), kAskedRow));
+    if (!reads_computed_column_) judge_ = db.prepare(fmt::format(kJudge, join(shown, ", "), kAskedRow));
 }
 
-std::string RowVersions::judgement(const std::vector<TeamRule>& rules) {
-    std::vector<std::string> flags;
-    for (const auto& rule : rules) flags.push_back(fmt::format("CASE WHEN ({}) THEN '1' ELSE '0' END", rule.filter));
-    return join(flags, "||");
-}
-
-RowVersions::Shown RowVersions::judged(std::string_view value) {
+RowVersions::Shown RowVersions::judgement(const db::Statement& statement, int first) const {
     Shown shown;
-    for (const char flag : value) shown.push_back(flag == '1');
+    for (std::size_t i = 0; i < rules_; ++i) shown.push_back(statement.integer(first + static_cast<int>(i)) != 0);
     return shown;
 }
 
@@ -204,7 +206,7 @@ const RowVersions::Shown& RowVersions::shown(Row& row) {
     for (int i = 0; i < std::ssize(columns_); ++i) put_->bind(i + 1, row.values[i]);
     put_->step();
     put_->reset();
-    if (judge_->step()) row.shown = judged(judge_->view(0));
+    if (judge_->step()) row.shown = judgement(*judge_, 0);
     return *row.shown;
 }
 

@@ -22,9 +22,9 @@ constexpr std::string_view kOlder = R"(
     SELECT id, op, column_name, old FROM main._tavro_history WHERE table_name=? AND row_key=? AND id<?
     ORDER BY id DESC)";
 
-// Judges the row that is asked about, again with every step. The statement never ends, so that what the rules look up
-// is looked up once for all versions. The name of the second clause makes SQLite read the rules' names as it does in a
-// policy's views (third_party/patches).
+// Judges the row that is asked about. With every step it reads the table of that row again and judges what stands there
+// by then. It never ends, so that what the rules look up is looked up once for all versions. The name of the second
+// clause makes SQLite read the rules' names as it does in a policy's views (third_party/patches).
 constexpr std::string_view kJudge = R"(
     WITH RECURSIVE "h turns"("h turn") AS (SELECT 1 UNION ALL SELECT 1 FROM "h turns"),
     _tp_row AS (SELECT {} FROM "h turns" CROSS JOIN {} AS t) SELECT * FROM _tp_row)";
@@ -117,7 +117,7 @@ void RowVersions::prepare(const std::vector<TeamRule>& rules) {
     load_ = db.prepare(fmt::format("SELECT {} FROM {}", join(stored, ", "), row_with_key(table_, key_columns_, "?1")));
     older_ = db.prepare(kOlder);
     put_ = db.prepare(fmt::format("INSERT INTO {}({}) VALUES({})", kAskedRow, join(names, ", "), join(marks, ", ")));
-    // Before a column is computed, its row cannot be put into a table.
+    // What a computed column held earlier is unknown, so no rule is asked about it.
     if (!reads_computed_column_) judge_ = db.prepare(fmt::format(kJudge, join(shown, ", "), kAskedRow));
 }
 

@@ -100,6 +100,22 @@ TEST(Connection, AnExistsWithAnOrLooksAtEveryRow) {
               1 + 3);
 }
 
+// SQLite merges the views of access policies, which it knows by their names, into the query that reads them.
+TEST(Connection, AnExistsReadsAPolicysViewThroughAnyQuery) {
+    auto db = Connection::writer(":memory:");
+    db.batch(R"(
+        CREATE TABLE deals(id INTEGER PRIMARY KEY);
+        CREATE VIEW _tp1_deals AS SELECT id FROM deals LIMIT -1 OFFSET 0;
+        INSERT INTO deals VALUES(1),(2);
+    )");
+    EXPECT_EQ(db.count("SELECT count(*) FROM deals d WHERE EXISTS (SELECT 1 FROM"
+                       " (SELECT id FROM _tp1_deals UNION ALL SELECT id FROM _tp1_deals) x WHERE x.id = d.id)"),
+              2);
+    EXPECT_EQ(db.count("SELECT count(*) FROM deals WHERE EXISTS"
+                       " (SELECT 1 FROM (SELECT id FROM _tp1_deals GROUP BY id HAVING count(*) > 1))"),
+              0);
+}
+
 // Every deal has a town, so the join adds no row without one.
 TEST(Connection, AConditionComesAfterTheRowsThatAJoinAdds) {
     auto db = Connection::writer(":memory:");

@@ -812,6 +812,72 @@ TEST_F(WritebackSender, KeepsTheStreamsRate) {
     EXPECT_EQ(entries("status, attempts"), "done,1 queued,0");
 }
 
+TEST_F(WritebackSender, PeopleTakeTurnsAndEachKeepsTheirOrder) {
+    start();
+    std::vector<std::string> sent;
+    provider.on("/new", [&](const KeptRequest& request) {
+        sent.push_back(request.json()["row"]["name"]);
+        return record(R"({"id":")" + sent.back() + "\"}");
+    });
+    const auto insert = [&](char first, char last) {
+        Json rows = Json::array();
+        for (char name = first; name <= last; ++name) rows.push_back({{"name", std::string(1, name)}});
+        upsert(json_text(rows));
+    };
+    insert('a', 'm');
+    become("bo@example.com", {"read", "write", "push"});
+    insert('w', 'z');
+    become("cy@example.com", {"read", "write", "push"});
+    insert('A', 'A');
+    tick();
+    EXPECT_EQ(join(sent, ""), "awAbxcydzefghijklm");
+}
+
+TEST_F(WritebackSender, AnEntryOfSeveralPeopleIsSentInTheFirstTurnOfAnyOfThem) {
+    start();
+    Json records = Json::array();
+    for (char id = 'a'; id <= 't'; ++id) records.push_back({{"id", std::string(1, id)}, {"size", 1}});
+    load(json_text(records));
+    std::string sent;
+    provider.otherwise([&](const KeptRequest& request) {
+        sent += request.path.back();
+        return take_changes(request);
+    });
+    sql("UPDATE items SET size=2 WHERE id<'s'");
+    become("bo@example.com", {"read", "write", "push"});
+    sql("UPDATE items SET size=3 WHERE id IN ('q','s')");
+    caller = "ana@example.com";
+    sql("UPDATE items SET size=4 WHERE id IN ('s','t')");
+    tick();
+    EXPECT_EQ(sent.size(), 20U) << sent;
+    EXPECT_LT(sent.find('q'), 4U) << sent;
+    EXPECT_LT(sent.find('s'), 4U) << sent;
+    EXPECT_GT(sent.find('t'), 17U) << sent;
+}
+
+TEST_F(WritebackSender, PeopleTakeTurnsOnDifferentConnectionsToo) {
+    start({{"write", {{"rate_per_minute", 600}}}});
+    connect("b");
+    Json records = Json::array();
+    for (int i = 0; i < 15; ++i) records.push_back({{"id", fmt::format("b{}", i)}});
+    load(json_text(records), "b");
+    for (auto& record : records) record["id"] = "a" + record["id"].get<std::string>();
+    load(json_text(records));
+    std::string sent;
+    provider.otherwise([&](const KeptRequest& request) {
+        sent += request.path[7];
+        return take_changes(request);
+    });
+    sql("UPDATE items SET size=2 WHERE _connection='default'");
+    become("bo@example.com", {"read", "write", "push"});
+    sql("UPDATE items SET size=2 WHERE _connection='b'");
+    tick();
+    ASSERT_EQ(sent.size(), 30U);
+    int repeated = 0;
+    for (std::size_t i = 1; i < 20; ++i) repeated += sent[i] == sent[i - 1];
+    EXPECT_LE(repeated, 4) << sent;
+}
+
 TEST_F(WritebackSender, ALateAnswerChangesNoTableThatTookTheName) {
     const auto purge_twice = [&](const char* connector) {
         for (int purge = 0; purge < 2; ++purge)

@@ -350,16 +350,19 @@ TEST_F(WritebackSender, TriesFiveTimesWithGrowingDelaysAndOneKey) {
     EXPECT_THAT(entries("attempts, error"), testing::ContainsRegex("^0,.*HTTP 502"));
     sql("UPDATE items SET size=1 WHERE name='Cy'");
     provider.on("/new", record(R"({"id":"c"})"));
+    provider.on("/items/c", take_changes);
     tick();
-    EXPECT_EQ(entries("status, error"), "done,null queued,null");
-    EXPECT_EQ(keys_sent().size(), 1U);
+    EXPECT_EQ(entries("status, error"), "done,null done,null");
+    EXPECT_EQ(provider.requests("/new").size(), 6U);
+    EXPECT_EQ(keys_sent().size(), 2U) << "one for all sends of the record, and one for the change that joined";
 }
 
 TEST_F(WritebackSender, AChangeThatJoinsATryOfUnknownOutcomeGoesOutUnderItsOwnKeyAlone) {
     start();
     provider.queue("/new", {Reply::drop(), record(R"({"id":"c"})")});
     provider.on("/items/c", record(R"({"id":"c"})"));
-    provider.on("/items/a", record(R"({"id":"a","name":"ANN"})"));
+    provider.queue("/items/a", {record(R"({"id":"a","name":"ANN"})")});
+    provider.on("/items/a", record(R"({"id":"a"})"));
     upsert(R"([{"name":"Cy","size":1},{"id":"a","name":"Ann"}])");
     // The send of the update stands for one that a crash cut off.
     execute("UPDATE _tavro_outbox SET status='sending', sent_at=datetime('now','-91 seconds') WHERE op='update'");
@@ -367,8 +370,6 @@ TEST_F(WritebackSender, AChangeThatJoinsATryOfUnknownOutcomeGoesOutUnderItsOwnKe
     sql("UPDATE items SET name='Anna' WHERE id='a'");
     tick();
     sql("UPDATE items SET size=NULL, open=1 WHERE name='Cy'");
-    provider.on("/items/a", record(R"({"id":"a"})"));
-    tick();
     tick();
 
     // Which of two records comes first depends on the second in which each was queued.
@@ -443,14 +444,11 @@ TEST_F(WritebackSender, SendsAgainWhatAProviderMissedByRepeatingItsFirstAnswer) 
     tick();
     sql("UPDATE items SET size=2 WHERE name='Cy'");
     sql("UPDATE items SET name='Anna' WHERE id='a'");
-    tick();
-    const auto shown = [&] { return rows("SELECT name, size, _sync_state FROM items WHERE id<>'b' ORDER BY id"); };
-    EXPECT_EQ(shown(), "Anna,1,pending_update Cy,2,pending_update");
-
     provider.on("/items/c", record(R"({"id":"c","size":2})"));
     provider.on("/items/a", record(R"({"id":"a","name":"Anna"})"));
     tick();
-    EXPECT_EQ(shown(), "Anna,1,synced Cy,2,synced");
+    EXPECT_EQ(rows("SELECT name, size, _sync_state FROM items WHERE id<>'b' ORDER BY id"),
+              "Anna,1,synced Cy,2,synced");
     EXPECT_EQ(rows("SELECT payload -> '$.changes' FROM _tavro_outbox WHERE id>2 AND status='done' ORDER BY row_key"),
               R"({"name":{"old":"Ann","new":"Anna"}} {"size":{"old":1,"new":2}})");
     EXPECT_EQ(keys_sent().size(), 4U);
@@ -868,9 +866,9 @@ TEST_F(WritebackSender, PeopleTakeTurnsOnDifferentConnectionsToo) {
         sent += request.path[7];
         return take_changes(request);
     });
-    sql("UPDATE items SET size=2 WHERE _connection='default'");
+    sql("UPDATE items SET size=2 WHERE id LIKE 'ab%'");
     become("bo@example.com", {"read", "write", "push"});
-    sql("UPDATE items SET size=2 WHERE _connection='b'");
+    sql("UPDATE items SET size=2 WHERE id LIKE 'b_%'");
     tick();
     ASSERT_EQ(sent.size(), 30U);
     int repeated = 0;

@@ -22,11 +22,6 @@ constexpr std::chrono::seconds kLongestWaitForTurn{1};
 // So many entries are sent before one that was put off meanwhile is tried again.
 constexpr std::size_t kMostInARow = 20;
 
-// Whatever the workspace and the connection, as a stream has one rate.
-std::string stream_name(const OutboxLine& line, const DueEntry& entry) {
-    return fmt::format("{}.{}", line.connector, entry.stream);
-}
-
 // An entry whose stream is gone or unreadable has the usual rate: its send then says what is wrong.
 std::int64_t rate_per_minute(Store& store, const std::string& connector_name, const std::string& stream_name) {
     const auto connector = find_connector(*store_reader(store), connector_name);
@@ -86,10 +81,10 @@ std::optional<Deadline> OutboxSender::send_due_entries(Store& store, const Outbo
     while (tried.size() < kMostInARow) {
         const auto tried_before = tried.size();
         std::optional<Deadline> next_turn;
-        for (const auto& due : next_entries(store, name, tried)) {
+        for (const auto& due : due_outbox_entries(store, name, tried)) {
             if (stop_.stop_requested()) return std::nullopt;
             const auto rate = rate_per_minute(store, name.connector, due.stream);
-            if (const auto turn = take_turn(line, stream_name(name, due), due.person, rate)) {
+            if (const auto turn = take_turn(fmt::format("{}.{}", name.connector, due.stream), due.person, rate)) {
                 next_turn = std::min(next_turn.value_or(*turn), *turn);
                 continue;
             }
@@ -107,36 +102,20 @@ std::optional<Deadline> OutboxSender::send_due_entries(Store& store, const Outbo
     return std::chrono::steady_clock::now();
 }
 
-std::vector<DueEntry> OutboxSender::next_entries(Store& store, const OutboxLine& name,
-                                                 const std::vector<std::int64_t>& tried) {
-    auto entries = due_outbox_entries(store, name, tried);
-    const std::lock_guard lock(mutex_);
-    const auto last_turn = [&](const DueEntry& entry) {
-        return streams_[stream_name(name, entry)].last_turns[entry.person];
-    };
-    std::map<std::string, Deadline> longest_ago;
-    for (const auto& entry : entries) {
-        auto& earliest = longest_ago.try_emplace(entry.stream, last_turn(entry)).first->second;
-        earliest = std::min(earliest, last_turn(entry));
-    }
-    std::erase_if(entries, [&](const DueEntry& entry) { return last_turn(entry) > longest_ago.at(entry.stream); });
-    return entries;
-}
-
-std::optional<Deadline> OutboxSender::take_turn(const Line& line, const std::string& name, const std::string& person,
+std::optional<Deadline> OutboxSender::take_turn(const std::string& name, const std::string& person,
                                                 std::int64_t rate_per_minute) {
     const std::lock_guard lock(mutex_);
     Stream& stream = streams_[name];
     const auto now = std::chrono::steady_clock::now();
     const auto interval = 60'000ms / rate_per_minute;
-    const auto is_earlier = [&](const auto& other) {
-        return other.first != &line && stream.last_turns[other.second] < stream.last_turns[person];
+    const auto is_earlier = [&](const std::string& other) {
+        return stream.last_turns[other] < stream.last_turns[person];
     };
     auto next_turn = stream.last_turn + interval;
     // A turn is kept for whoever is next, unless they let it pass.
     if (now >= next_turn && std::ranges::any_of(stream.waiting, is_earlier)) next_turn += interval;
     if (now < next_turn) {
-        stream.waiting[&line] = person;
+        stream.waiting.insert(person);
         return next_turn;
     }
     stream.last_turn = stream.last_turns[person] = now;

@@ -6,6 +6,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <stop_token>
 #include <string>
 #include <utility>
@@ -46,18 +47,15 @@ class OutboxSender {
     struct Stream {
         Deadline last_turn = Deadline::min();
         std::map<std::string, Deadline> last_turns = {};  // by person
-        // Who is next on each line that has asked in vain since the last turn. All of them ask again for the next one.
-        std::map<const Line*, std::string> waiting = {};
+        std::set<std::string> waiting = {};  // who has asked in vain since the last turn, and asks again for the next
     };
 
     void start(Store& store, const OutboxLine& line);
     void run(Store& store, const OutboxLine& name, Line& line);
     // Gives the moment at which the line can go on; absent when nothing more is due, or when it has to rest.
     std::optional<Deadline> send_due_entries(Store& store, const OutboxLine& name, Line& line);
-    // The line's next entry of each stream.
-    std::vector<DueEntry> next_entries(Store& store, const OutboxLine& name, const std::vector<std::int64_t>& tried);
-    // Gives the moment to ask again when the stream's turn has not come, or is somebody else's.
-    std::optional<Deadline> take_turn(const Line& line, const std::string& stream, const std::string& person,
+    // Gives the moment to ask again when the stream's next turn has not come, or is somebody else's.
+    std::optional<Deadline> take_turn(const std::string& stream, const std::string& person,
                                       std::int64_t rate_per_minute);
 
     Providers& providers_;

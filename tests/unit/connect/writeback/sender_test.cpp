@@ -447,8 +447,7 @@ TEST_F(WritebackSender, SendsAgainWhatAProviderMissedByRepeatingItsFirstAnswer) 
     provider.on("/items/c", record(R"({"id":"c","size":2})"));
     provider.on("/items/a", record(R"({"id":"a","name":"Anna"})"));
     tick();
-    EXPECT_EQ(rows("SELECT name, size, _sync_state FROM items WHERE id<>'b' ORDER BY id"),
-              "Anna,1,synced Cy,2,synced");
+    EXPECT_EQ(rows("SELECT name, size, _sync_state FROM items WHERE id<>'b' ORDER BY id"), "Anna,1,synced Cy,2,synced");
     EXPECT_EQ(rows("SELECT payload -> '$.changes' FROM _tavro_outbox WHERE id>2 AND status='done' ORDER BY row_key"),
               R"({"name":{"old":"Ann","new":"Anna"}} {"size":{"old":1,"new":2}})");
     EXPECT_EQ(keys_sent().size(), 4U);
@@ -853,27 +852,30 @@ TEST_F(WritebackSender, AnEntryOfSeveralPeopleIsSentInTheFirstTurnOfAnyOfThem) {
     EXPECT_GT(sent.find('t'), 17U) << sent;
 }
 
-TEST_F(WritebackSender, PeopleTakeTurnsOnDifferentConnectionsToo) {
-    start({{"write", {{"rate_per_minute", 600}}}});
-    connect("b");
-    Json records = Json::array();
-    for (int i = 0; i < 15; ++i) records.push_back({{"id", fmt::format("b{}", i)}});
-    load(json_text(records), "b");
-    for (auto& record : records) record["id"] = "a" + record["id"].get<std::string>();
-    load(json_text(records));
-    std::string sent;
-    provider.otherwise([&](const KeptRequest& request) {
-        sent += request.path[7];
-        return take_changes(request);
-    });
-    sql("UPDATE items SET size=2 WHERE id LIKE 'ab%'");
-    become("bo@example.com", {"read", "write", "push"});
-    sql("UPDATE items SET size=2 WHERE id LIKE 'b_%'");
-    tick();
-    ASSERT_EQ(sent.size(), 30U);
-    int repeated = 0;
-    for (std::size_t i = 1; i < 20; ++i) repeated += sent[i] == sent[i - 1];
-    EXPECT_LE(repeated, 4) << sent;
+TEST_F(WritebackSender, PeopleTakeTurnsInDifferentWorkspacesToo) {
+    const Json slow = {{"write", {{"rate_per_minute", 30}}}};
+    start(slow);
+    upsert(R"([{"name":"a"},{"name":"b"}])");
+    caller = "bo@example.com";
+    state.registry.provision("other", caller);
+    workspace = "other";
+    Store& other = state.registry.workspace(workspace);
+    define_stream(slow);
+    connect();
+    request();
+    writeback_set(Caller::administrator(other, "boss"), {{"crm", "items"}, true, {}});
+    upsert(R"([{"name":"x"}])");
+
+    // The first workspace always asks before the other.
+    EXPECT_TRUE(eventually([&] {
+        for (Store* each : {&store, &other}) {
+            state.outbox_sender.tick(*each);
+            state.outbox_sender.finish();
+        }
+        return provider.requests("/new").size() == 2;
+    }));
+    EXPECT_EQ(provider.requests("/new").at(0).json()["row"]["name"], "a");
+    EXPECT_EQ(provider.requests("/new").at(1).json()["row"]["name"], "x");
 }
 
 TEST_F(WritebackSender, ALateAnswerChangesNoTableThatTookTheName) {

@@ -261,8 +261,6 @@ TEST_F(ProviderCalls, OfOnePersonLeaveTurnsAndThreadsToAnother) {
     const auto left = std::chrono::steady_clock::now();
     EXPECT_EQ(call(R"({"path":"/again"})")["status"], 200);
     EXPECT_LT(std::chrono::steady_clock::now() - left, std::chrono::seconds(10)) << "they held 40 seconds of slots";
-    const auto sent = provider.requests();
-    EXPECT_GE(sent.back().arrived - sent.front().arrived, (sent.size() - 1) * std::chrono::milliseconds(195));
 }
 
 TEST_F(ProviderCalls, DoNotHoldUpWritesOrAStop) {

@@ -34,7 +34,10 @@ Json reading_tool(ProviderCallContext& context, const std::string& name) {
         std::find_if(tools.begin(), tools.end(), [&](JsonView listed) { return listed.maybe_text("name") == name; });
     if (tool == tools.end()) throw Error("the server has no such tool");
     if (!mcp_tool_reads(*tool)) throw Error(writing_tool_refusal(name));
-    if (const auto needed = JsonView(*tool)["inputSchema"].texts("required"); !needed.empty())
+    const auto schema = JsonView(*tool)["inputSchema"];
+    auto needed = schema.texts("required");
+    std::erase_if(needed, [&](const auto& name) { return schema["properties"].json(name).contains("default"); });
+    if (!needed.empty())
         leave_to_agent(fmt::format("this tool answers only when it is given: {}", abridged(join(needed, ", "), 200)));
     return *tool;
 }

@@ -565,6 +565,9 @@ void tell_what_imports_brought(db::Connection& db) {
     db.batch("UPDATE _tavro_import_recipes SET read_date_order=NULL WHERE read_date_order='day first'");
 }
 
+// What a pending sign-in to a remote MCP server asked for, with a blank between the scopes.
+void note_scopes_of_sign_ins(db::Connection& db) { add_column(db, {"_tavro_mcp_oauth_states", "scopes", "TEXT"}); }
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -607,6 +610,7 @@ constexpr Step kSteps[] = {
     {25, note_changing_lists},
     {27, add_headers_of_recipes},
     {28, tell_what_imports_brought},
+    {35, note_scopes_of_sign_ins},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

@@ -43,7 +43,10 @@ void refuse_changed_types(db::Connection& db, const StreamSpec& stream, const St
         return before && before->target_table == table && contains(before->mapping, column) &&
                before->type_of(column) == stream.type_of(column);
     };
-    for (auto& row : db.query("SELECT name, type FROM _tavro_columns WHERE table_name=?", table)) {
+    // Nobody chose a type that follows from the values, so a definition may lag behind it.
+    constexpr const char* kTypes =
+        "SELECT name, type FROM _tavro_columns WHERE table_name=? AND coalesce(role,'')<>'learned'";
+    for (auto& row : db.query(kTypes, table)) {
         const auto column = row.text(0), type = row.text(1);
         if (!contains(stream.mapping, column) || stream.type_of(column) == type || was_accepted(column)) continue;
         throw Error(fmt::format(

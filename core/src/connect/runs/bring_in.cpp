@@ -9,14 +9,17 @@
 #include "connectors/definition_changes.h"
 #include "db/sql.h"
 #include "definitions/addresses.h"
+#include "defs/views.h"
 #include "provider/mcp_calls.h"
 #include "remote_mcp/reading_tools.h"
 #include "remote_mcp/server_connector.h"
+#include "runs/column_types.h"
 #include "runs/connector_code.h"
 #include "runs/provider_binding.h"
 #include "runs/run_limits.h"
 #include "runs/stream_run.h"
 #include "runs/tool_stream.h"
+#include "store/dependencies.h"
 
 namespace tavro {
 
@@ -102,9 +105,9 @@ Json new_connector_spec(const McpServerAccess& server, const Json& stream) {
     return spec;
 }
 
-Json stream_for(const ToolNames& names, const ToolSource& source, const ToolFields& fields,
+Json stream_for(const ToolNames& names, const ToolSource& source, const std::vector<ToolColumn>& columns,
                 const std::vector<std::string>& key) try {
-    return tool_stream(names, source.code, fields.columns(), key);
+    return tool_stream(names, source.code, columns, key);
 } catch (const Error& refusal) {
     leave_to_agent(refusal.what());
 }
@@ -113,6 +116,7 @@ Json stream_for(const ToolNames& names, const ToolSource& source, const ToolFiel
 // with that.
 Json with_settings_of(const StreamSpec& stored, const Json& stream) {
     Json entry = *stored.json;
+    entry.erase("types");
     entry.update(stream);
     for (const char* member : {"incremental", "batching", "lane"}) entry.erase(member);
     return entry;
@@ -120,10 +124,11 @@ Json with_settings_of(const StreamSpec& stored, const Json& stream) {
 
 // The names are chosen and taken at one moment, since another server on the same host wants the same ones.
 StreamSpec store_stream(LiveConnectors& live, Store& store, const McpServerAccess& server, ToolSource& source,
-                        const ToolFields& fields, const std::vector<std::string>& key, const std::stop_token& cancel) {
+                        const std::vector<ToolColumn>& columns, const std::vector<std::string>& key,
+                        const std::stop_token& cancel) {
     const auto lock = live.lock_definitions(store.workspace());
     const auto name = mcp_connector_name(*store_reader(store), server.address);
-    Json stream = stream_for(names_for_tool(*store_reader(store), name, source.tool), source, fields, key);
+    Json stream = stream_for(names_for_tool(*store_reader(store), name, source.tool), source, columns, key);
     if (find_mcp_connector(*store_reader(store), server.address)) {
         if (const auto stored = stored_stream(*store_reader(store), server.address, source.tool))
             stream = with_settings_of(*stored, stream);
@@ -137,8 +142,67 @@ StreamSpec store_stream(LiveConnectors& live, Store& store, const McpServerAcces
         connector_define(live, local_owner(store), name, new_connector_spec(server, stream),
                          "Brought in from the window (Connect a company server)", cancel);
     }
-    return read_stream(name, stream);
+    auto stored = read_stream(name, stream);
+    with_writer(store, local_owner(store).person.email, [&](db::Connection& db) {
+        for (const auto& column : columns)
+            if (follows_values(column.type))
+                db.run("UPDATE _tavro_columns SET role='learned' WHERE table_name=? AND name=? AND role IS NULL",
+                       stored.target_table, column.name);
+    });
+    return stored;
 }
+
+// The types of a table's columns, which follow from the values that the tool gives now.
+class TypesOfTable {
+  public:
+    explicit TypesOfTable(Store& store) : store_(store) {}
+
+    // Changes the table's columns to the types of these, and these to the types that it keeps. True when the table now
+    // takes values for which it had no place.
+    bool mend(const std::string& table, std::vector<ToolColumn>& columns) {
+        bool takes_more = false;
+        with_writer(store_, local_owner(store_).person.email, [&](db::Connection& db) {
+            for (auto& column : columns) {
+                if (!change(db, table, column)) continue;
+                changed_ = table;
+                takes_more = takes_more || column.type == "text";
+            }
+        });
+        return takes_more;
+    }
+
+    // The persisted views that read a changed column hold copies of its earlier values. Gives a sentence for each that
+    // keeps them.
+    std::vector<std::string> refresh_views() const {
+        std::vector<std::string> kept;
+        if (changed_.empty()) return kept;
+        for (const auto& [kind, name] : dependents_of(*store_reader(store_), {changed_, active_view(changed_)})) {
+            if (kind != "matview") continue;
+            try {
+                refresh_matview(store_, local_owner(store_).person.email, name);
+            } catch (const Error& error) {
+                kept.push_back(fmt::format("the persisted view '{}' keeps its earlier rows: {}", name, error.what()));
+            }
+        }
+        return kept;
+    }
+
+  private:
+    static bool change(db::Connection& db, const std::string& table, ToolColumn& column) {
+        const auto stored =
+            db.find<std::string>("SELECT type FROM _tavro_columns WHERE table_name=? AND name=?", table, column.name);
+        if (!stored || *stored == column.type) return false;
+        // A column of any numbers holds whole ones too, and other types were chosen by somebody.
+        const bool changes =
+            follows_values(*stored) && follows_values(column.type) && !(*stored == "real" && column.type == "integer");
+        if (changes && give_column_type(db, table, column.name, column.type)) return true;
+        column.type = *stored;
+        return false;
+    }
+
+    Store& store_;
+    std::string changed_;  // empty while none was
+};
 
 // Rows that an earlier key told apart stand beside those of the same records, which the run brought under the new one.
 void delete_rows_of_earlier_key(Store& store, const StreamSpec& stream, std::int64_t run) {
@@ -201,26 +265,36 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     auto context = mcp_server_call_context(services.providers, store, server, cancel);
     auto source = source_of(*context, tool);
     const auto before = stored_stream(*store_reader(store), server.address, tool);
-    ToolFields first(tool, before ? stream_columns(*before) : std::vector<ToolColumn>());
+    ToolFields first(tool, before ? stream_columns(*store_reader(store), *before) : std::vector<ToolColumn>());
     read_first_pages(*context, source, first);
     // The sample's session ends before the runs open theirs.
     context.reset();
 
     const bool keeps_key = before && first.are_told_apart_by(before->key_columns);
-    const auto stream =
-        store_stream(live, store, server, source, first, keeps_key ? before->key_columns : first.choose_key(), cancel);
+    auto key = keeps_key ? before->key_columns : first.choose_key();
+    auto columns = first.columns();
+    TypesOfTable types(store);
+    if (before) types.mend(before->target_table, columns);
+    const auto stream = store_stream(live, store, server, source, columns, key, cancel);
     save_mcp_token(live, store, server.address, server.token);
-    ToolFields all(tool, stream_columns(stream));
+    ToolFields all(tool, stream_columns(*store_reader(store), stream));
     auto brought = run_twice(services, store, stream, source, &all, cancel);
     if (!brought.was_read) return std::move(brought.answer);
 
-    // The first pages may lack fields that later ones have, and two records with the same key.
-    auto key = brought.key_failed ? all.choose_key() : stream.key_columns;
+    // The first pages may lack fields that later ones have, and other values, and two records with the same key.
+    if (brought.key_failed) key = all.choose_key();
     if (key.empty()) key = stream.key_columns;
-    const auto columns = all.columns().size();
-    if (key == stream.key_columns && columns == stream.mapping.size()) return std::move(brought.answer);
-    const auto whole = store_stream(live, store, server, source, all, key, cancel);
-    return run_twice(services, store, whole, source, nullptr, cancel).answer;
+    columns = all.columns();
+    const bool takes_more = types.mend(stream.target_table, columns);
+    if (takes_more || key != stream.key_columns || columns.size() != stream.mapping.size()) {
+        const auto whole = store_stream(live, store, server, source, columns, key, cancel);
+        brought = run_twice(services, store, whole, source, nullptr, cancel);
+    }
+    if (auto notes = types.refresh_views(); !notes.empty()) {
+        if (const auto told = JsonView(brought.answer).text("note"); !told.empty()) notes.insert(notes.begin(), told);
+        brought.answer["note"] = join(notes, ". ");
+    }
+    return std::move(brought.answer);
 }
 
 }  // namespace tavro

@@ -29,7 +29,8 @@ CREATE TABLE IF NOT EXISTS _tavro_form_steps(number INTEGER PRIMARY KEY, taken_a
 CREATE TABLE IF NOT EXISTS _tavro_tables(name TEXT PRIMARY KEY, kind TEXT NOT NULL, description TEXT,
     created_at TEXT DEFAULT (datetime('now')), database TEXT);
 -- catalog/: their columns. type is a word of `table_define`, or what SQLite says of a view's column. role 'identity'
--- marks the provider's raw record. Unused: derived, inputs.
+-- marks the provider's raw record, and 'learned' a column whose type follows from the values that a remote tool gave
+-- (runs/column_types.h). Unused: derived, inputs.
 CREATE TABLE IF NOT EXISTS _tavro_columns(table_name TEXT, name TEXT, type TEXT, description TEXT,
     nullable INTEGER, derived TEXT, inputs TEXT, PRIMARY KEY(table_name, name));
 -- Written by the triggers of catalog/history.cpp. op 'update' has one row for each changed column; 'insert' and

@@ -93,9 +93,9 @@ bool uses_stored_sign_in(const ProviderCallContext& context) {
     return sign_in_kind(context.snapshot.spec()) == SignInKind::mcp_oauth;
 }
 
-bool has_credentials(const ConnectionSnapshot& stored) {
+bool is_usable(const ConnectionSnapshot& stored) {
     if (sign_in_kind(stored.spec()) == SignInKind::mcp_oauth) return has_mcp_sign_in(stored);
-    return !stored.secrets.empty() && missing_secrets(stored.spec(), stored.secrets).empty();
+    return stored.exists && missing_secrets(stored.spec(), stored.secrets).empty();
 }
 
 Json list_or_record_failure(ProviderCallContext& context) {
@@ -138,7 +138,7 @@ std::shared_ptr<ProviderCallContext> mcp_server_call_context(Providers& provider
     const auto address = check_address(server.address, "mcp_url", providers.http.local_addresses(), cancel);
     const auto stored = server.token.empty() ? mcp_server_connection(store, address) : std::nullopt;
     const auto context = std::make_shared<ProviderCallContext>(
-        providers, store, stored && has_credentials(*stored) ? *stored : probe_connection(address, server.token),
+        providers, store, stored && is_usable(*stored) ? *stored : probe_connection(address, server.token),
         std::move(cancel));
     try {
         if (uses_stored_sign_in(*context)) mcp_access_token(*context);

@@ -135,8 +135,7 @@ std::string other_protocols_in(const net::Response& refusal, std::uint64_t id) t
 Discovery judge_first_answer(const AuthClient& client, const std::string& address, const std::string& refused_call) {
     const auto url = client.oauth_check_provider_address(address);
     constexpr std::uint64_t kId = 1;
-    auto answer =
-        client.post_for_refusal(url, mcp_rpc_request(kId, "initialize", mcp_initialize_params()), kMcpAccept);
+    auto answer = client.post_for_refusal(url, mcp_rpc_request(kId, "initialize", mcp_initialize_params()), kMcpAccept);
     if (answer.status == 200) {
         if (refused_call.empty()) return {{"none"}};
         answer = {.status = 401, .headers = {{"www-authenticate", refused_call}}};

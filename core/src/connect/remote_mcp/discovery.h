@@ -25,8 +25,8 @@ struct ProviderMeta {
     // How to sign in by the word of a tool call that was refused, for a server that is open until then; empty for any
     // other.
     std::string refused_call = {};
-    bool cimd = false;              // the address of a client-identity document serves as client id
-    bool iss_param = false;         // the authorization server names itself in the browser's return
+    bool cimd = false;       // the address of a client-identity document serves as client id
+    bool iss_param = false;  // the authorization server names itself in the browser's return
 };
 
 // Whether a person can sign in through their browser.

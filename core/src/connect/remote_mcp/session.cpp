@@ -189,8 +189,9 @@ void McpClientSession::check_status(const net::Response& answer, bool in_session
     const int status = answer.status;
     if (status < 300) return;
     if (status < 400)
-        throw Error(fmt::format("the MCP server redirected the request: redirects are refused (give the final address{})",
-                                address_beside(answer, options_.url, ", ")));
+        throw Error(
+            fmt::format("the MCP server redirected the request: redirects are refused (give the final address{})",
+                        address_beside(answer, options_.url, ", ")));
     const auto reason = options_.mask(reason_in(answer.body));
     if (status == 403 || (status == 401 && challenge_parameter(answer, "error") == "insufficient_scope"))
         throw McpRefusal(answer, reason, options_.advice, challenge_parameter(answer, "scope").value_or(""));

@@ -15,8 +15,8 @@
 #include "remote_mcp/rpc_answer.h"
 #include "remote_mcp/server_requests.h"
 
-// The client of a remote MCP server, over the Streamable HTTP transport. It retries nothing but what is lost with a kept
-// connection and may arrive twice. While a call is under way, the server learns that this client is there
+// The client of a remote MCP server, over the Streamable HTTP transport. It retries nothing but what is lost with a
+// kept connection and may arrive twice. While a call is under way, the server learns that this client is there
 // (`ping`) and that it offers nothing else.
 namespace tavro {
 

@@ -123,9 +123,8 @@ bool refuses_lasting_access(const McpOAuthState& pending, const net::FormFields&
 std::optional<SignInEnd> ask_without_lasting_access(const SignInServices& services, GatewayLink* link,
                                                     const McpOAuthState& pending) try {
     const std::string next = start_mcp_sign_in(services, link, pending.url, kOfflineAccess).at("authorization_url");
-    auto page = oauth_result_response({.title = "One more moment",
-                                       .message = "The provider is asked again, for less than before.",
-                                       .next = next});
+    auto page = oauth_result_response(
+        {.title = "One more moment", .message = "The provider is asked again, for less than before.", .next = next});
     return SignInEnd{std::move(page), "", ""};
 } catch (const Error& error) {
     spdlog::warn("a sign-in to an MCP server does not go on without lasting access: {}", error.what());

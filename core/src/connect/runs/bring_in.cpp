@@ -161,41 +161,59 @@ class TypesOfTable {
     // takes values for which it had no place.
     bool mend(const std::string& table, std::vector<ToolColumn>& columns) {
         bool takes_more = false;
-        with_writer(store_, local_owner(store_).person.email, [&](db::Connection& db) {
-            for (auto& column : columns) {
-                if (!change(db, table, column)) continue;
-                changed_ = table;
-                takes_more = takes_more || column.type == "text";
-            }
-        });
+        for (auto& column : columns) {
+            if (!is_to_change(*store_reader(store_), table, column)) continue;
+            // Each has a turn of its own, since a long table takes a while.
+            const bool changes = with_writer(store_, local_owner(store_).person.email, [&](db::Connection& db) {
+                return give_column_type(db, table, column.name, column.type);
+            });
+            if (!changes) column.type = stored_type(*store_reader(store_), table, column).value_or(column.type);
+            if (changes) changed_ = table;
+            takes_more = takes_more || (changes && column.type == "text");
+        }
         return takes_more;
     }
 
-    // The persisted views that read a changed column hold copies of its earlier values. Gives a sentence for each that
-    // keeps them.
+    // What is built on a changed column has its type too. A persisted view holds copies of the earlier values until it
+    // is computed again. Gives a sentence for each that keeps them.
     std::vector<std::string> refresh_views() const {
         std::vector<std::string> kept;
         if (changed_.empty()) return kept;
-        for (const auto& [kind, name] : dependents_of(*store_reader(store_), {changed_, active_view(changed_)})) {
-            if (kind != "matview") continue;
+        for (const auto& definition : dependents_of(*store_reader(store_), {changed_, active_view(changed_)})) {
+            const auto& name = definition.name;
             try {
-                refresh_matview(store_, local_owner(store_).person.email, name);
+                if (definition.kind == "matview") refresh_matview(store_, local_owner(store_).person.email, name);
+                if (definition.is_view()) record_types(name);
             } catch (const Error& error) {
-                kept.push_back(fmt::format("the persisted view '{}' keeps its earlier rows: {}", name, error.what()));
+                kept.push_back(fmt::format("the view '{}' is not computed again: {}", name, error.what()));
             }
         }
         return kept;
     }
 
   private:
-    static bool change(db::Connection& db, const std::string& table, ToolColumn& column) {
-        const auto stored =
-            db.find<std::string>("SELECT type FROM _tavro_columns WHERE table_name=? AND name=?", table, column.name);
+    void record_types(const std::string& view) const {
+        with_writer(store_, local_owner(store_).person.email, [&](db::Connection& db) {
+            db.run(
+                "UPDATE _tavro_columns SET type=p.type FROM pragma_table_info(?1) p "
+                "WHERE table_name=?1 AND _tavro_columns.name=p.name AND p.type<>''",
+                view);
+        });
+    }
+
+    static std::optional<std::string> stored_type(db::Connection& db, const std::string& table,
+                                                  const ToolColumn& column) {
+        return db.find<std::string>("SELECT type FROM _tavro_columns WHERE table_name=? AND name=?", table,
+                                    column.name);
+    }
+
+    // A column that keeps its type gives it to the given one.
+    static bool is_to_change(db::Connection& db, const std::string& table, ToolColumn& column) {
+        const auto stored = stored_type(db, table, column);
         if (!stored || *stored == column.type) return false;
         // A column of any numbers holds whole ones too, and other types were chosen by somebody.
-        const bool changes =
-            follows_values(*stored) && follows_values(column.type) && !(*stored == "real" && column.type == "integer");
-        if (changes && give_column_type(db, table, column.name, column.type)) return true;
+        if (follows_values(*stored) && follows_values(column.type) && !(*stored == "real" && column.type == "integer"))
+            return true;
         column.type = *stored;
         return false;
     }

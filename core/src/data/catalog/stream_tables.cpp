@@ -10,7 +10,6 @@
 #include "catalog/tables.h"
 #include "db/setting.h"
 #include "db/sql.h"
-#include "store/dependencies.h"
 
 namespace tavro {
 
@@ -51,21 +50,6 @@ void record_active_view(db::Connection& db, std::string_view table) {
         "INSERT INTO _tavro_columns(table_name,name,type,description,nullable) "
         "SELECT ?1, name, coalesce(nullif(lower(type), ''), 'text'), '', 1 FROM pragma_table_info(?1)",
         view);
-}
-
-// A view's column has the type of what it reads.
-void record_types_of_views(db::Connection& db, std::string_view table) {
-    for (const auto& [kind, name] : dependents_of(db, {std::string(table), active_view(table)})) {
-        if (kind != "view") continue;
-        try {
-            db.run(
-                "UPDATE _tavro_columns SET type=p.type FROM pragma_table_info(?1) p "
-                "WHERE table_name=?1 AND _tavro_columns.name=p.name AND p.type<>''",
-                name);
-        } catch (const db::Error&) {
-            // A view that does not compile any more has no types.
-        }
-    }
 }
 
 }  // namespace
@@ -180,7 +164,6 @@ bool stream_column_retype(db::Connection& db, std::string_view table, std::strin
     db.run("UPDATE _tavro_columns SET type=? WHERE table_name=? AND name=?", type, table, column);
     create_history_triggers(db, table);
     stream_active_view_create(db, table);
-    record_types_of_views(db, table);
     return true;
 }
 

@@ -25,7 +25,7 @@ TEST_F(McpKeep, AKeptTokenServesWhereNoneIsTyped) {
         return request.header("authorization") == "Bearer typed-token" ? remote.answer(request) : Reply::status(401);
     });
     keep({{"token", "typed-token"}});
-    EXPECT_EQ(route(api::mcp_action, {}, "tools")["count"], 1);
+    EXPECT_EQ(tools()["count"], 1);
     EXPECT_EQ(bring_in()["status"], "ok");
 }
 

@@ -259,7 +259,7 @@ TEST_F(McpSignIn, IsOfferedOnceAToolHasAskedForIt) {
                      : rpc_result(request, {{"protocolVersion", "2025-06-18"}, {"tools", remote.tools}});
     });
     EXPECT_EQ(route(api::mcp_sign_in_start), "this server needs no sign-in");
-    route(api::mcp_action, {}, "keep");
+    route(api::mcp_action, Json::object(), "keep");
     EXPECT_THAT(bare_text(bring_in()), HasSubstr("refused the credentials (HTTP 401)"));
     EXPECT_EQ(window_entry()["state"], "needs_sign_in");
     EXPECT_EQ(route(api::local_mcp_probe)["kind"], "oauth_auto");

@@ -123,10 +123,11 @@ TEST_F(McpCalls, WaitForABusyServerAndKeepToTheDeclaredRate) {
         if (method == "notifications/initialized" || !refused.insert(method).second) return remote.answer(request);
         return method == "initialize" ? Reply::status(503) : Reply::status(429).header("retry-after", "0");
     });
+    const auto begin = std::chrono::steady_clock::now();
     const Json run = dry_run();
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(6 * 50));
     EXPECT_EQ(members(run, {"status", "fetched"}), R"(["ok",2])");
     EXPECT_EQ(members(run["net"], {"requests", "retries", "rate_limited"}), "[7,3,2]");
-    EXPECT_GE(run["net"]["waited_ms"].get<int>(), 6 * 50 - 10);
     remote.on("/mcp", Reply::status(429).header("retry-after", "61"));
     EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("the MCP server answered HTTP 429"));
 }

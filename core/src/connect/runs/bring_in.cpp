@@ -167,28 +167,38 @@ class TypesOfTable {
             const bool changes = with_writer(store_, local_owner(store_).person.email, [&](db::Connection& db) {
                 return give_column_type(db, table, column.name, column.type);
             });
-            if (!changes) column.type = stored_type(*store_reader(store_), table, column).value_or(column.type);
-            if (changes) changed_ = table;
-            takes_more = takes_more || (changes && column.type == "text");
+            if (!changes) {
+                column.type = stored_type(*store_reader(store_), table, column).value_or(column.type);
+                continue;
+            }
+            changed_ = table;
+            if (column.type != "text") continue;
+            takes_more = true;
+            texts_.push_back(column.name);
         }
         return takes_more;
     }
 
     // What is built on a changed column has its type too. A persisted view holds copies of the earlier values until it
-    // is computed again. Gives a sentence for each that keeps them.
+    // is computed again. Gives notes for the person.
     std::vector<std::string> refresh_views() const {
-        std::vector<std::string> kept;
-        if (changed_.empty()) return kept;
+        std::vector<std::string> notes;
+        if (changed_.empty()) return notes;
+        if (!texts_.empty())
+            notes.push_back(fmt::format(
+                "not all values of {} are numbers any more, so the column holds texts, and `>` and `max` go "
+                "by their letters",
+                join(texts_, ", ")));
         for (const auto& definition : dependents_of(*store_reader(store_), {changed_, active_view(changed_)})) {
             const auto& name = definition.name;
             try {
                 if (definition.kind == "matview") refresh_matview(store_, local_owner(store_).person.email, name);
                 if (definition.is_view()) record_types(name);
             } catch (const Error& error) {
-                kept.push_back(fmt::format("the view '{}' is not computed again: {}", name, error.what()));
+                notes.push_back(fmt::format("the view '{}' is not computed again: {}", name, error.what()));
             }
         }
-        return kept;
+        return notes;
     }
 
   private:
@@ -219,7 +229,8 @@ class TypesOfTable {
     }
 
     Store& store_;
-    std::string changed_;  // empty while none was
+    std::string changed_;             // empty while none was
+    std::vector<std::string> texts_;  // columns that held numbers before
 };
 
 // Rows that an earlier key told apart stand beside those of the same records, which the run brought under the new one.

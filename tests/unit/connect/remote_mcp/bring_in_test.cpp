@@ -293,7 +293,7 @@ TEST_F(McpBringIn, AColumnHoldsNumbersWhereAllValuesAreAndNoneWouldChange) {
               "1,null,5.5,to be agreed 2,999.54,null,999.54 10,7.0,6.0,7 B-7,3.0,null,3");
     EXPECT_EQ(read("SELECT count(*) FROM {}_active WHERE total > 100"), "1");
     EXPECT_EQ(run_items()["status"], "ok");
-    EXPECT_EQ(bring_in()["status"], "ok");
+    EXPECT_THAT(members(bring_in(), {"status", "note"}), HasSubstr(R"(["ok","not all values of total are numbers)"));
     EXPECT_EQ(read("SELECT total FROM {} ORDER BY rowid"), "to be agreed 999.54 7 3");
 }
 

@@ -86,8 +86,9 @@ CREATE TABLE IF NOT EXISTS _tavro_questions(name TEXT PRIMARY KEY, base TEXT NOT
 -- defs/checks.cpp. sql finds the rows in violation; severity is 'error', 'warning' or 'info'.
 CREATE TABLE IF NOT EXISTS _tavro_checks(name TEXT PRIMARY KEY, table_name TEXT, sql TEXT, severity TEXT,
     description TEXT, updated_at TEXT DEFAULT (datetime('now')));
--- defs/checks.cpp: the runs that saw all data. A check that could not run has no violations. columns_read is [[table, column]], and decides who hears of the result.
--- outdated is 1 once the check has another SQL. Unused: error.
+-- defs/checks.cpp: the runs that saw all data. A check that could not run has no violations. columns_read is
+-- [[table, column]], and decides who hears of the result. versions tells each table and view that the run read from a
+-- later state of it. outdated is 1 once the check has another SQL. Unused: error.
 CREATE TABLE IF NOT EXISTS _tavro_check_results(id INTEGER PRIMARY KEY AUTOINCREMENT, check_name TEXT,
     at TEXT DEFAULT (datetime('now')), ok INTEGER, violations INTEGER, sample TEXT, error TEXT);
 -- defs/views.cpp: the persisted views. The rows of each are in the table _tavro_mv_<name>.
@@ -572,6 +573,8 @@ void tell_what_imports_brought(db::Connection& db) {
 // What a pending sign-in to a remote MCP server asked for, with a blank between the scopes.
 void note_scopes_of_sign_ins(db::Connection& db) { add_column(db, {"_tavro_mcp_oauth_states", "scopes", "TEXT"}); }
 
+void note_versions_of_checks(db::Connection& db) { add_column(db, {"_tavro_check_results", "versions", "TEXT"}); }
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -614,6 +617,7 @@ constexpr Step kSteps[] = {
     {25, note_changing_lists},
     {27, add_headers_of_recipes},
     {28, tell_what_imports_brought},
+    {34, note_versions_of_checks},
     {35, note_scopes_of_sign_ins},
     {36, note_single_requests},
 };

@@ -53,7 +53,7 @@ const isSimpler = (one, other) => {
 function* simplified(made) {
     const replaced = (at, length, ...by) => [...made.slice(0, at), ...by, ...made.slice(at + length)];
     for (const length of [64, 16, 4, 2, 1])
-        for (let at = 0; at < made.length; at += length) yield replaced(at, length);
+        for (let at = 0; at < made.length; at += length) yield* [replaced(at, length), replaced(at, length, 0)];
     for (const [at, choice] of made.entries())
         for (const lower of choice > 0 ? new Set([0, choice >> 1, choice - 1]) : []) yield replaced(at, 1, lower);
 }

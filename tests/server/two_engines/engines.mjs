@@ -12,19 +12,21 @@ import { PREPARATION, Statements, THEIR_TYPES } from "./statements.mjs";
 const COLUMNS = Object.entries({ id: "integer", n: "integer", r: "real", c: "text", w: "text" })
     .map(([name, type]) => ({ name, type, affinity: type }));
 const VALUES = {
-    n: ["NULL", 1, 2, 3, 7, 12, 1, 2],
+    n: ["NULL", 1, 2, 7, 12, 1, 2, 3],
     r: ["NULL", 0.5, 1, 2.5, 7, 12],
-    c: ["NULL", "'7'", "'007'", "'12'", "'1'", "'x'", "''", "'2'", "'2.0'"],
+    c: ["NULL", "'7'", "'007'", "'1'", "'01'", "'2'", "'02'", "'12'", "'x'", "'2.0'"],
     w: ["NULL", "'Ann'", "'Bob'", "'ann'", "'Éva'", "'7'"],
 };
 // Each has another key, and with it another index.
 const TABLES = [
-    { name: "orders", key: ["id"], rows: 12 },
+    { name: "orders", key: ["id"], rows: 10 },
     { name: "refunds", key: ["c"], rows: 8 },
-    { name: "towns", key: ["n", "w"], rows: 10 },
+    { name: "towns", key: ["n", "w"], rows: 8 },
     { name: "unused", key: ["id"], rows: 0 },
 ];
 const VIEWS = 4;
+// Of a longer answer, `sql_query` gives a part.
+const MOST_ROWS = 5000;
 
 const OWNER = "owner@example.com", BOUND = "bound@example.com";
 
@@ -129,7 +131,7 @@ export class Engines {
             const { sql, columns, key } = maker.view();
             const [rows] = await this.#theirs([sql.theirs]);
             if (!Array.isArray(rows)) throw new Error(`${rows}\n${sql.theirs}`);
-            if (rows.length < 2) continue;
+            if (rows.length < 2 || rows.length > 40) continue;
             for (const name of [`plain${number}`, `stored${number}`]) {
                 const materialize = name.startsWith("stored");
                 await this.server.tool("view_define", { name, sql: sql.ours, materialize });
@@ -142,7 +144,7 @@ export class Engines {
     }
 
     async #ours(sql, person) {
-        const answer = this.server.tool("sql_query", { sql, limit: 5000 }, { person });
+        const answer = this.server.tool("sql_query", { sql, limit: MOST_ROWS }, { person });
         return answer.then(({ rows }) => rows, (error) => error.message);
     }
 
@@ -165,6 +167,7 @@ export class Engines {
         const theirs = await this.#theirs(statements.map(({ sql }) => sql.theirs));
         return (await Promise.all(asked)).map((answers, i) => {
             const { isSorted } = statements[i];
+            if (theirs[i].length > MOST_ROWS) return null;
             const right = shown(theirs[i], isSorted);
             const at = answers.findIndex((answer) => shown(answer, isSorted) !== right);
             return at < 0 ? null : { person: people[at], given: shown(answers[at], isSorted), right };

@@ -35,6 +35,8 @@ export const columnsOf = (alias, columns) =>
 
 export class Statements {
     names = 0;
+    #kinds = [this.plain, this.grouped, this.plain, this.grouped, this.plain, this.grouped, this.total, this.distinct,
+              this.windows];
 
     // A relation has a name, its columns, and the names of those that tell its rows apart, if there are any.
     constructor(choices, relations, prefix = "x") {
@@ -74,6 +76,11 @@ export class Statements {
             real: [
                 () => expression(sql`(${column()} + ${column()})`, type),
                 () => expression(sql`(${column()} * ${column("integer")})`, type),
+                () => expression(sql`(${column()} / 4)`, type),
+                () => {
+                    const { ours, theirs } = column();
+                    return expression(either(`CAST(${ours} AS decimal(10,2))`, theirs), type, "real");
+                },
             ],
             text: [
                 () => expression(sql`(${column()} || ${literal().sql})`, type),
@@ -151,7 +158,10 @@ export class Statements {
             () => sql`(${inner()} OR ${inner()})`,
             () => sql`NOT (${inner()})`,
             () => sql`${not()}EXISTS (${this.query(scope, depth - 1).sql})`,
-            () => sql`${not()}EXISTS (${this.query(scope, depth - 1).sql})`,
+            () => this.existence(scope, depth - 1),
+            () => this.existence(scope, depth - 1),
+            () => this.existence(scope, depth - 1),
+            () => this.existence(scope, depth - 1),
             () => this.inQuery(this.value(scope, this.type()), scope, depth - 1),
             () => this.inQuery(this.value(scope, this.type()), scope, depth - 1),
             () => this.inQuery(this.value(scope, this.type()), scope, depth - 1),
@@ -194,6 +204,13 @@ export class Statements {
         const types = [this.type(), this.type()];
         const row = list(types.map((type) => this.value(scope, type).sql));
         return sql`(${row}) ${not}IN (${this.query(scope, depth - 1, types).sql})`;
+    }
+
+    // Asks for a row that fits to the others.
+    existence(scope, depth) {
+        const source = this.relation(scope, 0);
+        const columns = columnsOf(source.alias, source.columns);
+        return sql`EXISTS (SELECT 1 FROM ${source.sql} WHERE ${this.link(scope, columns, "JOIN", depth)})`;
     }
 
     // A subquery with one row.
@@ -252,26 +269,30 @@ export class Statements {
         const { choices } = this;
         const keyOf = ({ alias, key }) => key?.map((name) => sql`${alias}.${name}`);
         const first = this.relation(outer, depth);
-        let scope = columnsOf(first.alias, first.columns), text = first.sql, key = keyOf(first);
+        let scope = columnsOf(first.alias, first.columns), text = first.sql, key = keyOf(first), links = [];
         while (choices.chance(text === first.sql ? 40 : 20)) {
             const next = this.relation(outer, depth);
             const columns = columnsOf(next.alias, next.columns);
             const kind = choices.one(["JOIN", "LEFT JOIN", "JOIN", "LEFT JOIN", "RIGHT JOIN", "CROSS JOIN", "FULL JOIN"]);
             text = sql`${text} ${kind} ${next.sql}`;
             if (kind !== "CROSS JOIN") text = sql`${text} ON ${this.link(scope, columns, kind, depth)}`;
+            // What joins them is there several times, and so more often in the rest of the statement.
+            const isLink = ({ sql: { ours } }) => text.ours.includes(`${ours} = `) || text.ours.includes(` = ${ours}`);
             scope = [...scope, ...columns];
+            links = [...new Set(scope)].filter(isLink);
+            scope = [...scope, ...links, ...links, ...links];
             key = key && next.key && [...key, ...keyOf(next)];
         }
-        return { sql: text, scope, key };
+        return { sql: text, scope, key, links };
     }
 
     link(scope, columns, kind, depth) {
         const { choices } = this;
-        const left = choices.one(scope);
+        const left = choices.chance(50) ? choices.one(scope) : scope[0];
         const same = columns.filter(({ type }) => type === left.type);
         // PostgreSQL makes a FULL JOIN from equations only.
         if (kind === "FULL JOIN") return same.length ? sql`${left.sql} = ${choices.one(same).sql}` : sql`1 = 1`;
-        const right = choices.one(choices.chance(30) || !same.length ? columns : same);
+        const right = choices.one(choices.chance(40) || !same.length ? columns : same);
         const sides = this.alike(left, right);
         if (!sides) return this.condition([...scope, ...columns], 0);
         const equal = joined(sides, " = ");
@@ -279,14 +300,14 @@ export class Statements {
     }
 
     where(scope, depth) {
-        return this.choices.chance(45) ? sql` WHERE ${this.condition(scope, depth)}` : sql``;
+        return this.choices.chance(50) ? sql` WHERE ${this.condition(scope, depth)}` : sql``;
     }
 
     // Queries ----------------------------------------------------------------------------------------------------
 
     // A SELECT with what its columns are: as many as there are types, if any are given. `outer` is the scope around it.
     query(outer, depth, types = null) {
-        const made = this.choices.chance(10) ? this.compound(outer, depth, types) : this.select(outer, depth, types);
+        const made = this.choices.chance(15) ? this.compound(outer, depth, types) : this.select(outer, depth, types);
         return this.choices.chance(depth > 0 ? 20 : 5) ? this.sorted(made) : made;
     }
 
@@ -294,12 +315,13 @@ export class Statements {
         return values.map((value) => ({ ...value, name: this.name() }));
     }
 
-    select(outer, depth, types) {
+    select(outer, depth, types, kinds = this.#kinds) {
         const { choices } = this;
         const from = this.from(outer, depth);
         const where = this.where([...from.scope, ...outer], depth);
-        const wanted = types ?? Array.from({ length: 1 + choices.pick(3) }, () => this.type());
-        const make = choices.one([this.plain, this.grouped, this.plain, this.grouped, this.total, this.distinct, this.windows]);
+        const linked = types === null && choices.chance(30) ? from.links.slice(0, 3).map(({ type }) => type) : [];
+        const wanted = types ?? (linked.length ? linked : Array.from({ length: 1 + choices.pick(3) }, () => this.type()));
+        const make = choices.one(kinds);
         return make.call(this, { from, where, wanted, outer, depth });
     }
 
@@ -337,7 +359,7 @@ export class Statements {
         const count = Math.min(wanted.length, 1 + choices.pick(2));
         const isLiteral = ({ sql: text }) => /^[\d']/.test(text.ours);
         const keys = wanted.slice(0, count).map((type) => {
-            const value = this.value(from.scope, type);
+            const value = this.value(from.scope, type, choices.chance(25) ? 1 : 0);
             return isLiteral(value) ? expression(sql`coalesce(${value.sql}, ${value.sql})`, type) : value;
         });
         const results = wanted.slice(count).map((type) => this.aggregate(from.scope, type));
@@ -382,8 +404,9 @@ export class Statements {
 
     compound(outer, depth, types) {
         const wanted = types ?? Array.from({ length: 1 + this.choices.pick(2) }, () => this.type());
-        const [first, second] = [0, 1].map(() => this.select(outer, Math.max(depth - 1, 0), wanted));
-        const word = this.choices.one(["UNION ALL", "UNION", "EXCEPT", "INTERSECT"]);
+        const word = this.choices.one(["UNION ALL", "UNION ALL", "UNION ALL", "UNION", "EXCEPT", "INTERSECT"]);
+        const kinds = this.choices.chance(50) ? this.#kinds : [this.plain];
+        const [first, second] = [0, 1].map(() => this.select(outer, Math.max(depth - 1, 0), wanted, kinds));
         const columns = first.columns.map((column, at) => ({
             ...column,
             affinity: column.affinity === second.columns[at].affinity ? column.affinity : "unknown",
@@ -408,8 +431,8 @@ export class Statements {
         const missing = new Set(key ?? columns.map(({ name }) => name));
         const order = [];
         for (const column of choices.shuffled(columns)) {
-            if (rowKey?.length && choices.chance(30)) {
-                order.push(...rowKey.map((part) => this.direction(part)));
+            if (rowKey?.length && choices.chance(40)) {
+                order.push(...choices.shuffled(rowKey).map((part) => this.direction(part)));
                 break;
             }
             const byNumber = choices.chance(20) ? sql`${columns.indexOf(column) + 1}` : sql`${column.name}`;
@@ -420,7 +443,7 @@ export class Statements {
         let text = sql`${query.sql} ORDER BY ${list(order)}`;
         if (limited) {
             text = sql`${text} LIMIT ${choices.one([1, 2, 3, 4, 10, 0])}`;
-            if (choices.chance(40)) text = sql`${text} OFFSET ${choices.one([1, 2, 4])}`;
+            if (choices.chance(50)) text = sql`${text} OFFSET ${choices.one([1, 2, 4])}`;
         }
         return { ...query, sql: text, isSorted: true };
     }
@@ -450,8 +473,9 @@ export class Statements {
     }
 
     view() {
-        const query = this.query([], 1);
-        return this.choices.chance(30) ? this.sorted(query) : query;
+        const { choices } = this;
+        const query = this.query([], choices.pick(2));
+        return choices.chance(50) ? this.sorted(query, choices.chance(30)) : query;
     }
 
     statement() {
@@ -462,8 +486,9 @@ export class Statements {
             start = sql`WITH ${definition} `;
             this.relations = [relation, relation, relation, ...this.relations];
         }
-        const made = choices.chance(10) ? this.compound([], 2) : this.select([], 2);
-        const query = choices.chance(60) ? this.sorted(made) : made;
+        const depth = choices.one([1, 0, 2, 1]);
+        const made = choices.chance(10) ? this.compound([], depth) : this.select([], depth);
+        const query = choices.chance(70) ? this.sorted(made) : made;
         return { sql: sql`${start}${query.sql}`, isSorted: Boolean(query.isSorted) };
     }
 }

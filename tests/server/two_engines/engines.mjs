@@ -7,7 +7,8 @@ import { PGlite } from "@electric-sql/pglite";
 import { approve } from "../../pages/console/workspace.mjs";
 import { startServer } from "../../support/js/server.mjs";
 import { Choices, simplest } from "./choices.mjs";
-import { PREPARATION, Statements, THEIR_TYPES } from "./statements.mjs";
+import { AS_NUMBER, THEIR_TYPES } from "./dialects.mjs";
+import { Statements } from "./statements.mjs";
 
 const COLUMNS = Object.entries({ id: "integer", n: "integer", r: "real", c: "text", w: "text" })
     .map(([name, type]) => ({ name, type, affinity: type }));
@@ -54,7 +55,7 @@ export class Engines {
     }
 
     async #createTables() {
-        await this.postgres.exec(PREPARATION);
+        await this.postgres.exec(AS_NUMBER);
         const theirs = COLUMNS.map(({ name, type }) => `${name} ${THEIR_TYPES[type]}`);
         for (const { name, key } of TABLES) {
             await this.server.tool("table_define", { name, columns: COLUMNS, primary_key: key });
@@ -69,8 +70,13 @@ export class Engines {
         const columns = Object.fromEntries(COLUMNS.map(({ name }) => [name, "allow"]));
         const tables = Object.fromEntries(TABLES.map(({ name }) => [name, { columns }]));
         tables.refunds = { columns, rows: "id > 0" };
-        const policy = { name: "sales", kind: "team", principal: "Sales", text: "Sales sees every table as it is.", spec: { tables } };
-        const proposal = await server.tool("policy_propose", policy);
+        const proposal = await server.tool("policy_propose", {
+            name: "sales",
+            kind: "team",
+            principal: "Sales",
+            text: "Sales sees every table as it is.",
+            spec: { tables },
+        });
         assert.ok(proposal.valid, JSON.stringify(proposal));
         const report = await server.tool("policy_test", { name: "sales" });
         assert.ok(report.passed, JSON.stringify(report));
@@ -83,7 +89,7 @@ export class Engines {
 
     // Gives the tables other rows, and makes other views.
     async fill(choices) {
-        for (const { name } of this.views) await this.postgres.exec(`DROP VIEW ${name} CASCADE`);
+        for (const { name } of this.views) await this.postgres.exec(`DROP VIEW IF EXISTS ${name} CASCADE`);
         Object.assign(this, { rows: [], views: [], relations: [] });
         for (const { name, key, rows } of TABLES) {
             await this.#change(`DELETE FROM ${name}`);
@@ -99,29 +105,20 @@ export class Engines {
             const row = { id: choices.chance(20) ? id + 20 : id };
             for (const [name, values] of Object.entries(VALUES))
                 row[name] = choices.one(key.includes(name) ? values.slice(1) : values);
-            rows.set(key.map((name) => row[name]).join(), Object.values(row));
+            rows.set(key.map((name) => row[name]).join(), Object.values(row).join(", "));
         }
         return [...rows.values()];
     }
 
     async #insert(table, rows) {
-        if (rows.length) await this.#change(`INSERT INTO ${table}(id, n, r, c, w) VALUES ${rows.map((row) => `(${row.join(", ")})`).join(", ")}`);
+        if (!rows.length) return;
+        await this.#change(`INSERT INTO ${table}(id, n, r, c, w) VALUES (${rows.join("), (")})`);
         this.rows.push(...rows.map((row) => ({ table, row })));
     }
 
-    // Gives false, and leaves the row, if the fault would go with it.
-    async #removeRow({ table, row }, isStillThere) {
-        const refresh = async () => {
-            for (const { name, materialize } of [...this.views].reverse())
-                if (materialize) await this.server.tool("view_refresh", { name });
-        };
-        await this.#change(`DELETE FROM ${table} WHERE id = ${row[0]}`);
-        await refresh();
-        this.rows = this.rows.filter((other) => other.row !== row);
-        if (await isStillThere()) return true;
-        await this.#insert(table, [row]);
-        await refresh();
-        return false;
+    async #refreshViews() {
+        for (const { name, materialize } of this.views)
+            if (materialize) await this.server.tool("view_refresh", { name });
     }
 
     // One SELECT as a plain and as a persisted view.
@@ -136,7 +133,7 @@ export class Engines {
                 const materialize = name.startsWith("stored");
                 await this.server.tool("view_define", { name, sql: sql.ours, materialize });
                 await this.postgres.exec(`CREATE VIEW ${name} AS ${sql.theirs}`);
-                this.views.unshift({ name, materialize, sql: sql.ours });
+                this.views.push({ name, materialize, sql: sql.ours });
                 this.relations.push({ name, columns, key });
             }
             return;
@@ -186,18 +183,34 @@ export class Engines {
             return faults.map((fault, i) => fault && repeated[i].made);
         });
         const statement = this.statement(Choices.repeated(made));
-        const findFault = async () => (await this.faults([statement], [person]))[0];
-        for (const row of [...this.rows]) await this.#removeRow(row, findFault);
-        const { given, right } = await findFault();
-        const used = [statement.sql.ours];
-        const isUsed = ({ name, table = name }) => used.some((sql) => new RegExp(`\\b${table}\\b`).test(sql));
-        for (const view of this.views) if (isUsed(view)) used.push(view.sql);
+        const fault = async () => (await this.faults([statement], [person]))[0];
+        for (const { table, row } of [...this.rows]) {
+            await this.#change(`DELETE FROM ${table} WHERE id = ${parseInt(row)}`);
+            await this.#refreshViews();
+            this.rows = this.rows.filter((other) => other.table !== table || other.row !== row);
+            if (await fault()) continue;
+            await this.#insert(table, [row]);
+            await this.#refreshViews();
+        }
+        return this.#script(statement.sql, person, await fault());
+    }
+
+    // What shows the fault in SQLite's own shell.
+    #script({ ours, theirs }, person, { given, right }) {
+        let read = ours;
+        const isRead = (name) => new RegExp(`\\b${name}\\b`).test(read);
+        const views = [...this.views].reverse().filter(({ name, sql }) => isRead(name) && (read += sql)).reverse();
+        const columns = COLUMNS.map(({ name, type }) => `${name} ${type}`);
         return [
-            ...TABLES.filter(isUsed).map(({ name, key }) => `CREATE TABLE ${name}(id INTEGER, n INTEGER, r REAL, c TEXT, w TEXT, PRIMARY KEY(${key}));`),
-            ...this.rows.filter(isUsed).map(({ table, row }) => `INSERT INTO ${table} VALUES(${row.join(", ")});`),
-            ...this.views.filter(isUsed).reverse().map(({ name, materialize, sql }) => `CREATE ${materialize ? "TABLE" : "VIEW"} ${name} AS ${sql};`),
-            `${statement.sql.ours};`,
-            `-- gives ${person}\n${given}\n-- and PostgreSQL\n${right}\n-- for\n${statement.sql.theirs}`,
+            ...TABLES.filter(({ name }) => isRead(name))
+                .map(({ name, key }) => `CREATE TABLE ${name}(${columns}, PRIMARY KEY(${key}));`),
+            ...this.rows.filter(({ table }) => isRead(table))
+                .map(({ table, row }) => `INSERT INTO ${table} VALUES(${row});`),
+            ...views.map(({ name, materialize, sql }) => `CREATE ${materialize ? "TABLE" : "VIEW"} ${name} AS ${sql};`),
+            `${ours};`,
+            `-- ${person} gets\n${given}`,
+            `-- PostgreSQL gives\n${right}`,
+            `-- for\n${theirs}`,
         ].join("\n");
     }
 }

@@ -50,7 +50,8 @@ export class Statements extends Expressions {
             links = scope.filter(isLink);
             // What joins the tables is there several times, and so more often in the rest of the statement.
             scope = [...scope, ...links, ...links, ...links];
-            rowKey = rowKey && next.key && [...rowKey, ...keyOf(next)];
+            // After a FULL JOIN, a NULL may stand for a row that is missing or for one whose key is NULL.
+            rowKey = kind !== "FULL " && rowKey && next.key ? [...rowKey, ...keyOf(next)] : null;
         }
         return { sql: text, scope, rowKey, links };
     }

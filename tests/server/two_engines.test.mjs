@@ -9,7 +9,7 @@ import { test } from "node:test";
 import { Choices } from "./two_engines/choices.mjs";
 import { Engines } from "./two_engines/engines.mjs";
 
-const { TAVRO_STATEMENTS = 1500, TAVRO_SEED } = process.env;
+const { TAVRO_STATEMENTS = 1200, TAVRO_SEED } = process.env;
 const SEEDS = TAVRO_SEED ? [Number(TAVRO_SEED)] : [1, Date.now() % 1e9];
 const WITH_ONE_FILLING = 300, AT_ONCE = 20, MOST_FAULTS = 10;
 

@@ -59,7 +59,8 @@ export class Expressions {
             }[type],
             ...{
                 integer: [],
-                real: [() => expression(sql`CAST(${column()} AS decimal(10,2))`, type, "real")],
+                // SQLite rounds to no digits here.
+                real: [() => expression(sql`CAST(${column()} AS ${either("decimal(10,2)", "float8")})`, type, "real")],
                 text: [() => expression(sql`CAST(${column("integer")} AS text)`, type, "text")],
             }[type],
         ]);

@@ -24,6 +24,10 @@ constexpr std::int64_t kBlockOverhead = 24;
 // The C library keeps freed memory for each thread apart, so large statements on many threads would add up.
 constexpr std::int64_t kWorthReturning = 64 << 20;
 
+// A person gets half of what others leave. Who is refused, and could alone hold so much more, holds less than the
+// others.
+constexpr std::int64_t kMuch = kOutsideMemory / 6;
+
 // These cannot have an owner: SQLite has one allocator for the process and passes it no argument.
 MemoryShares shares(kOutsideMemory);
 thread_local std::string_view person;
@@ -83,7 +87,8 @@ bool MemoryAccount::report(std::int64_t held) {
     if (held <= kSmallStatement) {
         share_->force(held);
     } else if (!share_->resize(held)) {
-        refusal_ = share_->would_fit_alone(held) ? Refusal::by_others : Refusal::by_own_share;
+        const bool others_hold_much = share_->would_fit_alone(held + kMuch);
+        refusal_ = others_hold_much ? Refusal::by_others : Refusal::by_own_share;
         return false;
     }
     most_reported_ = std::max(most_reported_, held);

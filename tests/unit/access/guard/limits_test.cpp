@@ -133,13 +133,12 @@ TEST_F(SqlLimits, AValueHasAtMost32MB) {
     EXPECT_EQ(with_writer(space.store, "setup", [&](db::Connection& db) { return db.count(large); }), 1);
 }
 
-std::string sort_of(int megabytes) {
-    return counting(megabytes) + "SELECT i, zeroblob(1000000) FROM n ORDER BY -i";
-}
+std::string sort_of(int megabytes) { return counting(megabytes) + "SELECT i, zeroblob(1000000) FROM n ORDER BY -i"; }
 
 TEST_F(SqlLimits, StatementsFromOutsideShareOneGigabyte) {
     const std::string wide = "SELECT 1" + repeated(", zeroblob(20000000+id) || ''", 200) + " FROM people";
-    EXPECT_THAT(limited(wide), HasSubstr("needs too much memory (all that you run at one time may hold 512 MB)"));
+    EXPECT_THAT(limited(wide),
+                HasSubstr("needs too much memory (all that you run at one time may hold at most 512 MB)"));
 
     const std::string median = counting(3'000'000) + "SELECT median(i) FROM n";
     {

@@ -27,6 +27,11 @@ void HeldShare::force(std::int64_t bytes) {
     set(bytes);
 }
 
+bool HeldShare::would_fit_alone(std::int64_t bytes) const {
+    const std::lock_guard lock(shares_.mutex_);
+    return 2 * (owner_->second.held - held_ + bytes) <= shares_.total_;
+}
+
 void HeldShare::set(std::int64_t bytes) {
     owner_->second.held += bytes - held_;
     shares_.free_ -= bytes - held_;

@@ -13,7 +13,7 @@ namespace tavro {
 // free as they then hold. So one who wants all gets half, two get a third each, and whoever comes new finds room.
 class MemoryShares {
   public:
-    explicit MemoryShares(std::int64_t total) : free_(total) {}
+    explicit MemoryShares(std::int64_t total) : total_(total), free_(total) {}
 
   private:
     friend class HeldShare;
@@ -22,6 +22,7 @@ class MemoryShares {
         std::size_t parts = 0;
     };
 
+    const std::int64_t total_;
     std::mutex mutex_;
     std::int64_t free_;
     std::map<std::string, Owner, std::less<>> owners_;
@@ -43,6 +44,9 @@ class HeldShare {
     void force(std::int64_t bytes);
 
     std::int64_t held() const { return held_; }
+
+    // Whether the work could hold so many bytes if nobody but its owner held any. Where it could, a refusal passes.
+    bool would_fit_alone(std::int64_t bytes) const;
 
   private:
     void set(std::int64_t bytes);  // under the lock

@@ -31,5 +31,14 @@ TEST(MemoryShares, LeaveRoomForWhoeverComesNew) {
     EXPECT_EQ(fill(later), 600) << "whoever has left gives back what they held";
 }
 
+TEST(MemoryShares, TellWhoseFaultARefusalIs) {
+    MemoryShares shares(1200);
+    HeldShare greedy(shares, "greedy"), other(shares, "other");
+    greedy.force(1000);
+    EXPECT_FALSE(greedy.would_fit_alone(1001));
+    EXPECT_FALSE(other.resize(200));
+    EXPECT_TRUE(other.would_fit_alone(200));
+}
+
 }  // namespace
 }  // namespace tavro

@@ -134,7 +134,10 @@ struct Engine::Memory {
 
 Engine::Engine(std::size_t memory_limit, std::size_t stack_limit, const MemoryOwner* owner, Surplus surplus)
     : memory_limit_(memory_limit), surplus_(surplus) {
-    if (owner) share_.emplace(owner->shares, owner->name).force(share_step);
+    if (owner) {
+        share_ = std::make_unique<HeldShare>(owner->shares, owner->name);
+        share_->force(share_step);
+    }
     runtime_ = JS_NewRuntime2(&Memory::functions, this);
     if (!runtime_) throw std::bad_alloc();
     JS_SetRuntimeOpaque(runtime_, this);
@@ -144,6 +147,8 @@ Engine::Engine(std::size_t memory_limit, std::size_t stack_limit, const MemoryOw
 }
 
 Engine::~Engine() {
+    // Given back in one piece, and not before the memory is free.
+    const auto share = std::move(share_);
     JS_FreeRuntime(runtime_);
     // Where an operation fails half-way, the engine may forget what it has allocated for it.
     while (blocks_.next != &blocks_) Memory::release(this, blocks_.next + 1);

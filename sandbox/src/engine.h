@@ -115,7 +115,7 @@ class Engine {
     std::size_t memory_limit_;
     Surplus surplus_;
     std::size_t memory_used_ = 0;
-    std::optional<HeldShare> share_;
+    std::unique_ptr<HeldShare> share_;
     std::int64_t most_held_ = 0;
     std::chrono::milliseconds time_limit_{};
     std::stop_token cancel_;

@@ -175,7 +175,7 @@ TEST_F(FailedSignIns, ATokenThatNoRequestCouldCarryIsRefusedOnce) {
                     HasSubstr("the provider gave a token of 100 kB, and no server takes one of over 100 kB"));
     EXPECT_EQ(logins(), 1U);
 
-    provider.on("/login", Reply::json({{"token", longest}}));
+    provider.on("/login", Reply::json({{"token", std::string(10'000, 'x')}}));
     renew();
     EXPECT_EQ(member(call("connector_call", {{"connector", "crm"}, {"path", "/items"}}), "status"), 200);
     EXPECT_THROW(

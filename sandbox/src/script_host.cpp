@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <iterator>
 #include <system_error>
 
@@ -40,6 +41,31 @@ std::size_t held_by(const std::vector<std::string>& records) {
     std::size_t size = 0;
     for (const auto& record : records) size += held_by(record);
     return size;
+}
+
+// The names and values of its path, its query and its body.
+std::vector<std::string> parts_of(const HttpRequest& request) {
+    std::vector<std::string> parts(1);
+    for (const char character : request.method + '/' + request.path + '/' + request.query + '/' + request.body) {
+        if (!std::strchr("/?&=:,\"{}[]", character)) {
+            parts.back() += character;
+        } else if (!parts.back().empty()) {
+            parts.emplace_back();
+        }
+    }
+    return parts;
+}
+
+// Whether the later request differs from the one before in a single value at most, which is no place in a list.
+bool asks_for_the_next(const std::vector<std::string>& earlier, const std::vector<std::string>& later) {
+    constexpr std::string_view places[] = {"page",  "offset", "skip", "start", "cursor", "after", "before",
+                                           "since", "from",   "next", "token", "marker", "index"};
+    if (earlier.size() != later.size()) return false;
+    const auto [one, other] = std::ranges::mismatch(earlier, later);
+    if (one == earlier.end()) return true;
+    if (!std::equal(one + 1, earlier.end(), other + 1) || one == earlier.begin()) return false;
+    const auto name = ascii_lower(*(one - 1));
+    return std::ranges::none_of(places, [&](std::string_view place) { return name.find(place) != name.npos; });
 }
 
 }  // namespace
@@ -140,6 +166,8 @@ JSValue ScriptHost::http(Arguments arguments) {
         if (engine_.must_stop()) return JS_EXCEPTION;
         requests.push_back(std::move(*read));
     }
+    for (const auto& request : std::span(requests).first(std::min<std::size_t>(requests.size(), calls_left_ + 1)))
+        look_at(request);
     // A list beyond the budget ends like the same calls one by one: those that fit are made.
     const bool beyond_budget = requests.size() > calls_left_;
     if (beyond_budget) requests.resize(calls_left_);
@@ -157,6 +185,13 @@ JSValue ScriptHost::http(Arguments arguments) {
     }
     if (beyond_budget) engine_.stop(std::nullopt);
     return list.release();
+}
+
+void ScriptHost::look_at(const HttpRequest& request) {
+    constexpr std::size_t longest = 4096;
+    auto parts = request.body.size() > longest ? std::vector<std::string>() : parts_of(request);
+    outcome_.asked_one_by_one |= !parts.empty() && asks_for_the_next(last_request_, parts);
+    last_request_ = std::move(parts);
 }
 
 std::optional<HttpRequest> ScriptHost::request_of(JSValueConst request) {

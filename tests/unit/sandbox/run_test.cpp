@@ -109,6 +109,47 @@ TEST(Run, LivesInUtc) {
                 ElementsAre(R"(["2026-01-05T10:00:00.000Z",0])"));
 }
 
+// As scripts from elsewhere turn the local time of a calendar into UTC, and dates into texts for a request.
+TEST(Run, TellsTimesInTheZoneAndLanguageThatAScriptNames) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"summer.toLocaleString('en-US', {timeZone: 'Europe/Berlin'})", "7/1/2026, 2:00:00 PM"},
+        {"new Date(summer.toLocaleString('en-US', {timeZone: 'Europe/Berlin'})).toISOString()",
+         "2026-07-01T14:00:00.000Z"},
+        {"new Date(winter.toLocaleString('sv-SE', {timeZone: 'America/New_York'}) + 'Z').toISOString()",
+         "2026-01-01T07:00:00.000Z"},
+        {"summer.toLocaleDateString('de-DE', {timeZone: 'Pacific/Auckland', month: 'long', day: 'numeric'})",
+         "2. Juli"},
+        {"summer.toLocaleTimeString(['en-GB'], {timeZone: '+05:30', hour: '2-digit', minute: '2-digit'})", "17:30"},
+        {"winter.toLocaleString('en-US', {hour12: false, timeStyle: 'short', dateStyle: 'short'})", "1/1/26, 12:00"},
+        {"winter.toLocaleString('en-US', {timeZoneName: 'short', timeZone: 'Asia/Tokyo'})",
+         "1/1/2026, 9:00:00 PM GMT+9"},
+        {"new Date('0001-01-01').toLocaleDateString('en-US')", "1/1/1"},
+        {"winter.toLocaleString()", "01/01/2026, 12:00:00 PM"},
+        {"winter.toLocaleDateString('tlh')", "1/1/2026"},
+        {"new Date(NaN).toLocaleString('en-US')", "Invalid Date"},
+        {"error(() => winter.toLocaleString('en-US', {timeZone: 'Europe/Atlantis'}))",
+         "RangeError: Invalid time zone specified: Europe/Atlantis"},
+        {"error(() => winter.toLocaleString('not a language'))",
+         "RangeError: Incorrect locale information provided: not a language"},
+        {"error(() => winter.toLocaleString('en-US', {month: 'big'}))",
+         "RangeError: Value big out of range for the option month of a date's text"},
+        {"error(() => winter.toLocaleString('en-US', {get timeZone() { throw new Error('mine'); }}))", "Error: mine"},
+        {"error(() => Date.prototype.toLocaleString.call({}))", "TypeError: not a Date object"},
+    };
+    for (const auto& [expression, text] : cases) {
+        const auto outcome = run(fmt::format(R"(const summer = new Date('2026-07-01T12:00Z');
+            const winter = new Date('2026-01-01T12:00Z');
+            const error = (work) => {{ try {{ return work(); }} catch (error) {{ return String(error); }} }};
+            ctx.log({}))",
+                                             expression));
+        EXPECT_THAT(outcome.log, ElementsAre(fmt::format("[\"{}\"]", text))) << expression;
+    }
+    EXPECT_EQ(
+        run("const day = new Date(); for (let i = 0; i < 10000; i++) day.toLocaleString('sv-SE', {timeZone: 'Europe/Berlin'})")
+            .error,
+        std::nullopt);
+}
+
 TEST(Run, SendsRequestsAndGivesBackTheAnswers) {
     const auto outcome = run(R"(
         ctx.log((await ctx.http.get('/a', {page: 1})).json);

@@ -4,8 +4,10 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 
 #include "base/text.h"
+#include "db/column_types.h"
 #include "db/limits.h"
 #include "store/purged_tables.h"
 
@@ -86,6 +88,24 @@ bool is_about_unasked_names(std::string_view message, std::string_view sql) {
     return !names_only_asked(name, sql);
 }
 
+// "a date like 2026-01-31": what a column takes that refused a value. SQLite names such a column alone, or in the text
+// of its check, but not its table. Absent where tables that the caller sees disagree.
+std::optional<std::string> broken_type(db::Connection& db, std::string_view message, const Sight& sight) {
+    constexpr std::string_view kFailed = "CHECK constraint failed: ", kKind = "typeof(\"";
+    if (!message.starts_with(kFailed)) return std::nullopt;
+    auto column = message.substr(kFailed.size());
+    if (column.starts_with(kKind)) {
+        column.remove_prefix(kKind.size());
+        column = column.substr(0, column.find("\") IN ("));
+    }
+    std::set<std::string> types;
+    for (auto& row : db.query("SELECT table_name, type FROM _tavro_columns WHERE name=?", column))
+        if (sight.sees(row.view(0), column)) types.insert(row.text(1));
+    const auto* type = types.size() == 1 ? column_type(*types.begin()) : nullptr;
+    return fmt::format("column '{}' {}", column,
+                       type ? fmt::format("takes {}", type->takes) : "does not take this value");
+}
+
 }  // namespace
 
 bool may_know_of(const Sight& sight, const std::string& table) {
@@ -122,6 +142,14 @@ bool is_about_hidden_columns(const db::Error& error, const Sight& sight) {
     });
 }
 
+std::optional<std::string> column_without_value(const db::Error& error) {
+    constexpr std::string_view kStart = "NOT NULL constraint failed: ";
+    const std::string_view message = error.message();
+    const auto dot = message.find('.');
+    if (!message.starts_with(kStart) || dot == message.npos) return std::nullopt;
+    return std::string(message.substr(dot + 1));
+}
+
 std::string sql_error_reword(db::Connection& db, const db::Error& error, const Refusals& reasons, const Asker& asker) {
     const auto message = shortened(error.message());
     if (is_damaged(error) || error.primary_code() == SQLITE_FULL) return error.what();
@@ -144,6 +172,9 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
             message);
     }
     if (is_about_hidden_columns(error, asker.sight)) return "Invalid SQL: the row breaks a rule of the table";
+    if (const auto broken = broken_type(db, message, asker.sight)) return "Invalid SQL: " + *broken;
+    if (const auto column = column_without_value(error))
+        return fmt::format("Invalid SQL: column '{}' needs a value", *column);
     return "Invalid SQL: " + message;
 }
 

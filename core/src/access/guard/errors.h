@@ -39,6 +39,9 @@ bool is_refused(const db::Error& error);
 // see.
 bool is_about_hidden_columns(const db::Error& error, const Sight& sight);
 
+// The column that a row has to have a value for, where the error is that it has none.
+std::optional<std::string> column_without_value(const db::Error& error);
+
 // A failed statement as the sentence that an agent reads: what was refused and why, which tables there are, how to go
 // on. The connection must carry no authorizer any more.
 std::string sql_error_reword(db::Connection& db, const db::Error& error, const Refusals& reasons, const Asker& asker);

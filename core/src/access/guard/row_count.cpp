@@ -13,21 +13,27 @@ namespace tavro {
 
 namespace {
 
-constexpr std::int64_t kMostCounted = 100'000;
-
-std::string rows_of(std::string_view source) {
-    return fmt::format("SELECT 1 FROM {} LIMIT {}", sql::ident(source), kMostCounted + 1);
+std::string rows_of(std::string_view source, std::int64_t most) {
+    return fmt::format("SELECT 1 FROM {} LIMIT {}", sql::ident(source), most + 1);
 }
 
-// So few numbers stand for a count that was not finished that the next one, which ends a little earlier or later, gives
-// the same.
+// Few numbers stand for counts that were not finished, so that the next one, which ends a little earlier or later,
+// gives the same.
 RowCount more_than(std::int64_t counted) {
-    for (const auto least : {kMostCounted, std::int64_t{10'000}, std::int64_t{1'000}})
-        if (counted > least) return {least, true};
-    return {};
+    constexpr std::int64_t kLeast = 1'000;
+    if (counted <= kLeast) return {};
+    auto least = kLeast;
+    while (counted > least * 10) least *= 10;
+    return {least, true};
 }
 
-RowCount finished(std::int64_t counted) { return counted > kMostCounted ? more_than(counted) : RowCount{counted}; }
+RowCount finished(std::int64_t counted, std::int64_t most) { return {std::min(counted, most), counted > most}; }
+
+std::string with_commas(std::int64_t number) {
+    auto text = std::to_string(number);
+    for (auto place = text.size(); place > 3;) text.insert(place -= 3, ",");
+    return text;
+}
 
 }  // namespace
 
@@ -39,30 +45,32 @@ std::chrono::milliseconds ListCountingTime::of_next() const {
 
 Json RowCount::told() const {
     if (!rows) return nullptr;
-    return has_more ? Json(fmt::format("more than {},000", *rows / 1'000)) : Json(*rows);
+    return has_more ? Json("more than " + with_commas(*rows)) : Json(*rows);
 }
 
-RowCount count_rows(const Caller& caller, std::string_view source, std::chrono::milliseconds time) {
+RowCount count_rows(const Caller& caller, std::string_view source, const CountLimits& limits) {
     std::int64_t counted = 0;
     const auto count = [&](db::Statement& rows) {
         for (counted = 0; rows.step();) ++counted;
         return Json();
     };
     try {
-        sql_guard_read(caller, {.sql = rows_of(source), .parameters = Json::array(), .answer = count, .time = time});
-        return finished(counted);
+        sql_guard_read(
+            caller,
+            {.sql = rows_of(source, limits.most), .parameters = Json::array(), .answer = count, .time = limits.time});
+        return finished(counted, limits.most);
     } catch (const Unfinished&) {
         return more_than(counted);
     }
 }
 
-RowCount count_rows(db::Connection& db, std::string_view table, std::chrono::milliseconds time) {
+RowCount count_rows(db::Connection& db, std::string_view table, const CountLimits& limits) {
     std::int64_t counted = 0;
     try {
-        db::within_limits(db, time, [&] {
-            for (auto rows = db.prepare(rows_of(table)); rows.step();) ++counted;
+        db::within_limits(db, limits.time, [&] {
+            for (auto rows = db.prepare(rows_of(table, limits.most)); rows.step();) ++counted;
         });
-        return finished(counted);
+        return finished(counted, limits.most);
     } catch (const db::LimitError&) {
         return more_than(counted);
     }

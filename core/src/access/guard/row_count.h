@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <string_view>
 
@@ -17,12 +18,17 @@ struct RowCount {
     std::optional<std::int64_t> rows = {};  // absent when nothing could be told in time
     bool has_more = false;
 
-    // The number, "more than 100,000", or null.
+    // The number, "more than 1,000,000", or null.
     Json told() const;
 };
 
 // How long one table is counted.
 inline constexpr std::chrono::milliseconds kCountingTime{250};
+
+struct CountLimits {
+    std::chrono::milliseconds time = kCountingTime;
+    std::int64_t most = std::numeric_limits<std::int32_t>::max();
+};
 
 // Divides the time for a list of tables. When it is used up, each of the others still gets enough to tell whether it is
 // a large one.
@@ -35,8 +41,8 @@ class ListCountingTime {
 };
 
 // The rows that the caller sees. Throws for a name that they cannot read.
-RowCount count_rows(const Caller& caller, std::string_view source, std::chrono::milliseconds time = kCountingTime);
+RowCount count_rows(const Caller& caller, std::string_view source, const CountLimits& limits = {});
 // All rows of a table.
-RowCount count_rows(db::Connection& db, std::string_view table, std::chrono::milliseconds time = kCountingTime);
+RowCount count_rows(db::Connection& db, std::string_view table, const CountLimits& limits = {});
 
 }  // namespace tavro

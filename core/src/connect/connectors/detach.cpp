@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <functional>
 #include <set>
 
 #include "connections/connection_changes.h"
@@ -57,7 +58,8 @@ Json table_list(Store& store, const OwnTables& tables) {
     for (const auto& [stream, sealed] : tables) {
         const auto& table = stream.target_table;
         auto db = store_reader(store);
-        const auto rows = sql::table_exists(*db, table) ? count_rows(*db, table, time.of_next()).told() : Json(0);
+        const auto rows =
+            sql::table_exists(*db, table) ? count_rows(*db, table, {.time = time.of_next()}).told() : Json(0);
         list.push_back({{"table", table}, {"stream", stream.name}, {"rows", rows}, {"sealed", sealed}});
     }
     return list;
@@ -134,22 +136,8 @@ BackupName keep_tables(Store& store, const Sight& sight, const Connector& connec
     return std::nullopt;
 }
 
-BackupName remove_connector(Store& store, const Sight& sight, const Connector& connector) {
-    const auto& name = connector.name;
-    with_writer(store, sight.person().email, [&](db::Connection& db) {
-        require_unchanged(db, connector);
-        if (!own_tables(db, connector).empty()) throw Error(fmt::format("'{}' has a table again: ask again", name));
-        forget_connector(db, name);
-        for (const auto& connection : connection_codes(db, name)) delete_connection(db, name, connection);
-        sync_writeback_bindings(db, name, {});
-        for (const auto& stream : connector.spec.streams)
-            cancel_entries_of_earlier_table(db, stream.target_table, "the removal of its connector");
-        db.run("DELETE FROM _tavro_connectors WHERE name=?", name);
-    });
-    return std::nullopt;
-}
-
-BackupName purge_tables(Store& store, const Sight& sight, const Connector& connector) {
+BackupName drop_tables(Store& store, const Sight& sight, const Connector& connector,
+                       const std::function<void(db::Connection&)>& afterwards) {
     TableDrop tables(store, sight.person().email);
     tables.close([&](db::Connection& db) {
         require_unchanged(db, connector);
@@ -162,8 +150,24 @@ BackupName purge_tables(Store& store, const Sight& sight, const Connector& conne
         require_unchanged(db, connector);
         for (const auto& table : own_tables(db, connector)) purge_table(db, table.stream, backup);
         forget_connector(db, connector.name);
+        afterwards(db);
     });
     return backup;
+}
+
+BackupName purge_tables(Store& store, const Sight& sight, const Connector& connector) {
+    return drop_tables(store, sight, connector, [](db::Connection&) {});
+}
+
+BackupName remove_connector(Store& store, const Sight& sight, const Connector& connector) {
+    const auto& name = connector.name;
+    return drop_tables(store, sight, connector, [&](db::Connection& db) {
+        for (const auto& connection : connection_codes(db, name)) delete_connection(db, name, connection);
+        sync_writeback_bindings(db, name, {});
+        for (const auto& stream : connector.spec.streams)
+            cancel_entries_of_earlier_table(db, stream.target_table, "the removal of its connector");
+        db.run("DELETE FROM _tavro_connectors WHERE name=?", name);
+    });
 }
 
 struct Way {
@@ -185,9 +189,9 @@ constexpr Way kPurge = {
     "optional_sources shows NULL columns",
     purge_tables, true, kReattach};
 constexpr Way kRemove = {
-    "purge: the connector has no table that could be dropped, so it leaves the list, and others may take the names of "
-    "its tables; no backup is taken",
-    remove_connector, false, "the connector is gone: `connector_define` makes it anew"};
+    "remove: a backup is taken, the tables are dropped (history stays), and the connector goes with its scripts and "
+    "connections; others may take the names of its tables",
+    remove_connector, true, "the connector is gone: `connector_define` makes it anew"};
 
 // The view is computed with full sight, so its error may quote what is hidden from the person.
 std::string refresh_master(const Caller& caller, const std::string& name) try {
@@ -245,16 +249,22 @@ Json survey(Store& store, const KnownDefinitions& known, const Connector& connec
 Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRequest& request) {
     require_right(caller.person, "schema");
     const bool purge = check_mode(caller.person, request.mode);
+    if (request.remove) require_right(caller.person, "destructive");
     const auto connector = load_connector(caller.store, request.connector);
     const auto sight = definition_sight(caller);
     require_connector_whole(sight, connector);
     const KnownDefinitions known(caller);
     auto answer = survey(caller.store, known, connector, request);
-    const Way& way = !purge ? kKeep : answer["tables"].empty() ? kRemove : kPurge;
+    if (request.remove && !purge && !answer["tables"].empty())
+        throw Error(
+            fmt::format("'{}' still has tables, which nobody could attach again without it: mode='purge' "
+                        "drops them too, after a backup",
+                        connector.name));
+    const Way& way = request.remove ? kRemove : purge ? kPurge : kKeep;
     if (!request.confirm) {
         answer["would"] = way.would;
-        answer["next"] = fmt::format("`connector_detach(connector='{}', mode='{}', confirm=true)` to do it",
-                                     connector.name, request.mode);
+        answer["next"] = fmt::format("`connector_detach(connector='{}', mode='{}', {}confirm=true)` to do it",
+                                     connector.name, request.mode, request.remove ? "remove=true, " : "");
         return answer;
     }
 
@@ -266,8 +276,9 @@ Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRe
     record_audit(caller.store, caller.person.email, "connector_detach", request.mode, connector.name);
     answer["backup"] = or_null(backup);
     answer["history_kept"] = true;
-    answer["now_source_missing"] = purge ? source_missing_list(caller.store, known) : Json::array();
-    answer["masters_refreshed"] = purge ? refresh_masters(caller, known) : Json::array();
+    const bool dropped = purge || request.remove;
+    answer["now_source_missing"] = dropped ? source_missing_list(caller.store, known) : Json::array();
+    answer["masters_refreshed"] = dropped ? refresh_masters(caller, known) : Json::array();
     answer["reattach"] = way.reattach;
     return answer;
 }

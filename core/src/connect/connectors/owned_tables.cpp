@@ -127,10 +127,10 @@ void check_one_owner_per_table(db::Connection& db, std::span<const StreamSpec> s
         const auto same = by_table.find(other.target_table);
         if (same == by_table.end() || same->second->connector == other.connector) continue;
         if (!table_ownership(db, other.target_table)) {
-            throw Error(fmt::format(
-                "stream {}: the name '{}' is kept for the table of {}/{}, which was purged: one more purge of '{}' "
-                "(`connector_detach`) removes that connector and frees the name",
-                same->second->name, other.target_table, other.connector, other.name, other.connector));
+            throw Error(
+                fmt::format("stream {}: the name '{}' is kept for the table of {}/{}, which was purged: "
+                            "`connector_detach(connector='{}', remove=true)` removes that connector and frees the name",
+                            same->second->name, other.target_table, other.connector, other.name, other.connector));
         }
         throw Error(fmt::format("stream {}: the table '{}' is already filled by {}/{}: {}", same->second->name,
                                 other.target_table, other.connector, other.name, kCombineHint));

@@ -6,7 +6,7 @@
 #include <set>
 
 #include "base/text.h"
-#include "catalog/tables.h"
+#include "db/column_types.h"
 #include "db/sql.h"
 #include "definitions/connector.h"
 #include "definitions/headers.h"

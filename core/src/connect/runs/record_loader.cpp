@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "base/text.h"
+#include "catalog/row_refusal.h"
 #include "catalog/rows.h"
-#include "db/sql.h"
 #include "guard/errors.h"
 
 namespace tavro {
@@ -19,18 +19,8 @@ namespace {
 constexpr std::size_t kChunkRows = 1000;
 // A script that runs ahead of the writer keeps no more text of records waiting than this, and its last batch.
 constexpr std::size_t kMostWaiting = 256 * 1024;
-constexpr std::size_t kMostSamples = 5, kReasonCharacters = 200, kValueCharacters = 60;
+constexpr std::size_t kMostSamples = 5, kReasonCharacters = 200;
 constexpr std::size_t kMostUnmapped = 50, kNameCharacters = 60;
-
-// A table's refusal names the column in its rule, and not the value.
-std::string refusal_of(const Json& row, const Error& error) {
-    const std::string text = error.what();
-    const auto names = sql::words(text);
-    for (const auto& [column, value] : row.items())
-        if (names.contains(lower(column)))
-            return fmt::format("{} is {}: {}", column, first_chars(json_text(value), kValueCharacters), text);
-    return text;
-}
 
 std::size_t key_hash(const StreamSpec& stream, const Json& row) {
     return std::hash<std::string>()(record_id(stream, row));
@@ -177,8 +167,10 @@ void RecordLoader::write_chunk(std::span<const Json> rows) {
         // again.
         if (is_unfinished(error)) throw;
         if (rows.size() == 1) {
+            const auto refusal =
+                refused_value(*store_reader(target_.caller.store), target_.run.shape.target_table, rows[0]);
+            const std::string reason(first_chars(target_.mask(refusal.value_or(error.what())), kReasonCharacters));
             const std::lock_guard lock(mutex_);
-            const std::string reason(first_chars(target_.mask(refusal_of(rows[0], error)), kReasonCharacters));
             if (!tally_.refusal) tally_.refusal = reason;
             return reject(1, {{"reason", reason}});
         }

@@ -15,9 +15,11 @@ namespace {
 constexpr double kRecordsOfABatch = 3;
 constexpr std::size_t kExampleCharacters = 60, kRecordCharacters = 500;
 
-std::string_view verdict_of(double records_per_call, std::size_t calls, std::string_view strategy) {
-    if (calls == 1) return "n/a";
+std::string_view verdict_of(double records_per_call, std::size_t calls, std::string_view strategy,
+                            const std::optional<Trial>& trial) {
+    if (calls == 1 || strategy == "export_job" || (trial && trial->complete)) return "n/a";
     if (records_per_call >= kRecordsOfABatch) return "batch";
+    if (trial && !trial->asked_one_by_one) return "n/a";
     return strategy == "per_record" ? "unit (declared)" : "unit";
 }
 
@@ -166,6 +168,11 @@ Json status_counts(const sandbox::Outcome& script) {
     return counts;
 }
 
+std::optional<Trial> trial_of(const RunResult& result) {
+    if (!result.dry_run) return std::nullopt;
+    return Trial{result.is_complete(), result.script.asked_one_by_one};
+}
+
 Json run_answer(const RunResult& result) {
     const auto& tally = result.tally;
     Json answer = {{"connector", result.key.connector},
@@ -187,8 +194,8 @@ Json run_answer(const RunResult& result) {
                    {"mapping_never_matched", result.mapping_never_matched},
                    {"elapsed_ms", result.elapsed_ms},
                    {"net", net_stats_json(result.net)},
-                   {"efficiency", efficiency_report(tally.fetched, result.script.calls, result.batching_strategy,
-                                                    result.dry_run && result.is_complete())}};
+                   {"efficiency",
+                    efficiency_report(tally.fetched, result.script.calls, result.batching_strategy, trial_of(result))}};
     add_remarks(answer, result);
     return answer;
 }
@@ -259,10 +266,11 @@ Json rate_limit_json(std::optional<std::int64_t> limit, std::optional<std::int64
     return {{"limit", or_null(limit)}, {"remaining", or_null(remaining)}, {"reset_in_s", or_null(reset_in_s)}};
 }
 
-Json efficiency_report(std::size_t records, std::size_t calls, std::string_view strategy, bool is_whole_dry_run) {
+Json efficiency_report(std::size_t records, std::size_t calls, std::string_view strategy,
+                       const std::optional<Trial>& trial) {
     if (calls == 0) return {{"records_per_call", nullptr}, {"verdict", "n/a"}, {"note", "no HTTP call"}};
     const double records_per_call = std::round(static_cast<double>(records) / static_cast<double>(calls) * 10) / 10;
-    const auto verdict = is_whole_dry_run ? "n/a" : verdict_of(records_per_call, calls, strategy);
+    const auto verdict = verdict_of(records_per_call, calls, strategy, trial);
     Json report = {{"records_per_call", records_per_call}, {"verdict", verdict}};
     if (verdict == "unit") {
         report["hint"] = fmt::format(

@@ -104,10 +104,15 @@ Json run_answer(const RunResult& result);
 Json rate_limit_json(std::optional<std::int64_t> limit, std::optional<std::int64_t> remaining,
                      std::optional<std::int64_t> reset_in_s);
 
+// What a dry run, whose few calls may have ended before the first record, still tells of how a stream reads.
+struct Trial {
+    bool complete;
+    bool asked_one_by_one;
+};
 // How many records a stream gets for one call, with a hint for one that asks for them one by one. The strategy is the
-// one that the stream declares under `batching`, or empty. A dry run that read everything is not judged: the last call
-// of a short list finds nothing more.
+// one that the stream declares under `batching`, or empty. An export is asked for until it is ready, so its calls tell
+// nothing, and few records in a dry run only do where it asked for one after the other.
 Json efficiency_report(std::size_t records, std::size_t calls, std::string_view strategy,
-                       bool is_whole_dry_run = false);
+                       const std::optional<Trial>& trial = {});
 
 }  // namespace tavro

@@ -9,6 +9,7 @@
 #include "base/json_view.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "catalog/row_refusal.h"
 #include "connections/failures.h"
 #include "connectors/owned_tables.h"
 #include "outbox/conflicts.h"
@@ -375,7 +376,7 @@ class Delivery {
             keep(stop_, [&] { done = finish_entry(store_, entry_, provider_id, values, remark); });
         } catch (const db::Error& error) {
             // The provider has the changes, so the entry must not come back by itself.
-            throw Error(error.what());
+            throw Error(refused_value(*store_reader(store_), entry_.table_name, values).value_or(error.what()));
         }
         audit_send(store_, entry_, done ? "ok" : "failed");
     }

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "catalog/tables.h"
+#include "db/column_types.h"
 #include "db/sql.h"
 #include "guard/errors.h"
 
@@ -26,25 +26,45 @@ bool takes(db::Connection& db, const ColumnType& type, const db::Value& value) {
                                  value) != 0;
 }
 
-std::string fault(db::Connection& db, const std::vector<VisibleField>& fields, const GivenRow& row) {
-    for (std::size_t i = 0; i < row.columns.size(); ++i) {
-        const auto field = std::ranges::find(fields, row.columns[i], &VisibleField::name);
-        const auto* type = field == fields.end() ? nullptr : column_type(field->type);
-        if (type && !takes(db, *type, row.values[i])) {
-            return fmt::format("column '{}' takes {}, not '{}'", row.columns[i], type->takes,
-                               abridged(db::text_of(row.values[i]).value_or(""), kShownCharacters));
-        }
+std::optional<std::string> refusal_of(db::Connection& db, std::string_view column, const ColumnType& type,
+                                      const db::Value& value) {
+    if (takes(db, type, value)) return std::nullopt;
+    return fmt::format("column '{}' takes {}, not '{}'", column, type.takes,
+                       abridged(db::text_of(value).value_or(""), kShownCharacters));
+}
+
+std::string fault(db::Connection& db, const std::vector<VisibleField>& fields, const GivenRow& row,
+                  const db::Error& failure) {
+    const auto type_of = [&](const std::string& column) {
+        const auto field = std::ranges::find(fields, column, &VisibleField::name);
+        return field == fields.end() ? nullptr : column_type(field->type);
+    };
+    if (const auto column = column_without_value(failure)) {
+        const auto* type = type_of(*column);
+        return fmt::format("column '{}' needs a value{}", *column, type ? fmt::format(": {}", type->takes) : "");
     }
-    return {};
+    for (std::size_t i = 0; i < row.columns.size(); ++i)
+        if (const auto* type = type_of(row.columns[i]))
+            if (const auto refusal = refusal_of(db, row.columns[i], *type, row.values[i])) return *refusal;
+    return failure.message();
 }
 
 }  // namespace
 
+std::optional<std::string> refused_value(db::Connection& db, std::string_view table, const Json& values) {
+    for (auto& row : db.query("SELECT name, type FROM _tavro_columns WHERE table_name=?", table)) {
+        const auto* type = column_type(row.view(1));
+        const auto value = values.find(row.view(0));
+        if (!type || value == values.end()) continue;
+        if (auto refusal = refusal_of(db, row.view(0), *type, db::value_of(*value))) return refusal;
+    }
+    return std::nullopt;
+}
+
 void refuse_row(db::Connection& db, const Sight& sight, const std::vector<VisibleField>& fields, const GivenRow& row,
                 const db::Error& failure) {
     if (!is_about_the_row(failure) || is_about_hidden_columns(failure, sight)) throw;
-    const auto reason = fault(db, fields, row);
-    throw Error(fmt::format("row {}: {}", row.number, reason.empty() ? failure.message() : reason));
+    throw Error(fmt::format("row {}: {}", row.number, fault(db, fields, row, failure)));
 }
 
 }  // namespace tavro

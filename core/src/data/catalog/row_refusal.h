@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "catalog/visible.h"
@@ -9,6 +11,9 @@
 #include "policy/sight.h"
 
 namespace tavro {
+
+// The sentence about the first of these values, by column, that the table does not take; absent when it takes them all.
+std::optional<std::string> refused_value(db::Connection& db, std::string_view table, const Json& values);
 
 // A row that somebody gave for a table.
 struct GivenRow {

@@ -8,6 +8,7 @@
 #include "catalog/history.h"
 #include "catalog/system_columns.h"
 #include "catalog/tables.h"
+#include "db/column_types.h"
 #include "db/sql.h"
 
 namespace tavro {

@@ -198,6 +198,11 @@ Json workspace_describe(const Caller& caller) {
     return answer;
 }
 
+std::vector<std::string> readable_columns(const Caller& caller, const std::string& name) {
+    if (auto columns = VisibleDefinitions(caller).columns_of_view(name)) return std::move(*columns);
+    return names_of(visible_columns(*store_reader(caller.store), caller.sight(), name));
+}
+
 Json table_describe(const Caller& caller, const std::string& table, std::int64_t sample) {
     require_right(caller.person, "read");
     auto db = store_reader(caller.store);

@@ -224,7 +224,11 @@ Json question_drop(const Caller& caller, const std::string& name) {
         forget_dependencies(db, {"question", name});
     });
     record_audit(caller.store, caller.person.email, "question_drop", "ok", name);
-    return {{"dropped", name}, {"points_kept", true}};
+    return {{"dropped", name},
+            {"points_kept", true},
+            {"note",
+             "the recorded points stay in the history of this question; a new question of the same name begins without "
+             "them"}};
 }
 
 }  // namespace tavro

@@ -8,6 +8,7 @@
 
 #include "base/text.h"
 #include "db/sql.h"
+#include "defs/describe.h"
 #include "guard/read.h"
 #include "policy/masks.h"
 #include "transforms/builtin_packs.h"
@@ -225,15 +226,16 @@ Json pack_status(db::Connection& db) {
 
 Json extension_anonymization_suggest(const Caller& caller, const std::string& table) {
     require_right(caller.person, "read");
-    const auto answer = sql_guard_read(caller, fmt::format("SELECT * FROM {} LIMIT {}", sql::ident(table), kRows),
-                                       Json::array(), kRows);
-    const auto& names = answer.at("columns");
-    const auto& rows = answer.at("rows");
+    const auto names = readable_columns(caller, table);
     if (names.empty()) throw Error(fmt::format("table '{}' is unknown or has no column you can read", table));
+    const auto answer =
+        sql_guard_read(caller, fmt::format("SELECT {} FROM {} LIMIT {}", sql::idents(names), sql::ident(table), kRows),
+                       Json::array(), kRows);
+    const auto& rows = answer.at("rows");
 
     Json columns = Json::array(), rules = Json::object(), custom = Json::array();
     for (std::size_t i = 0; i < names.size(); ++i) {
-        const auto name = names[i].get<std::string>();
+        const auto& name = names[i];
         if (name.starts_with('_')) continue;
         auto found = suggestion(name, texts_of_column(rows, i));
         if (!found) continue;

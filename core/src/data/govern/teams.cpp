@@ -289,8 +289,7 @@ Json team_list(const Caller& caller) {
     Json teams = Json::array();
     for (auto& row : db->query(R"sql(
 SELECT name, coalesce(description,''), source, source_ref,
-    (SELECT p.name FROM _tavro_policies p WHERE p.principal=t.name COLLATE NOCASE AND p.kind='team' AND p.retired=0
-        AND p.active_version IS NOT NULL)
+    (SELECT p.name FROM _tavro_policies p WHERE p.principal=t.name COLLATE NOCASE AND p.kind='team' AND p.retired=0)
 FROM _tavro_teams t ORDER BY name)sql")) {
         teams.push_back({{"team", row.text(0)},
                          {"description", row.text(1)},

@@ -537,6 +537,9 @@ void note_what_streams_read(db::Connection& db) { db.batch(kStreamReads); }
 
 void note_changing_lists(db::Connection& db) { add_column(db, {"_tavro_connector_runs", "list_changed", "INTEGER"}); }
 
+// Whether the code of a run asked for its records one by one.
+void note_single_requests(db::Connection& db) { add_column(db, {"_tavro_connector_runs", "one_by_one", "INTEGER"}); }
+
 // Where the header of a recipe's files stands: the names of the columns, as a JSON array, and the line that was told.
 void add_headers_of_recipes(db::Connection& db) {
     add_column(db, {"_tavro_import_recipes", "read_names", "TEXT"});
@@ -607,6 +610,7 @@ constexpr Step kSteps[] = {
     {25, note_changing_lists},
     {27, add_headers_of_recipes},
     {28, tell_what_imports_brought},
+    {36, note_single_requests},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

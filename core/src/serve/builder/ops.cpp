@@ -82,7 +82,7 @@ Json remove_stream(const OpCall& call) {
     Json answer = connector_stream_remove(call.live(), call.caller, call.session.connector, name, call.stop);
     call.note([&](db::Connection&, BuilderSession& session) {
         for (auto& status : session.state["entity_status"])
-            if (built_stream(status) == name) status = {{"state", "failed"}, {"note", "Its stream was removed."}};
+            if (built_stream(status) == name) status.update({{"state", "failed"}, {"note", "Its stream was removed."}});
     });
     return answer;
 }

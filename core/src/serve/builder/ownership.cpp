@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/error.h"
+#include "base/json_view.h"
 #include "base/text.h"
 #include "builder/built_connector.h"
 #include "connectors/definition_changes.h"
@@ -41,6 +42,11 @@ void note_saved_streams(BuilderSession& session, const std::vector<std::string>&
     for (const auto& name : names)
         if (!contains(saved, name)) saved.push_back(name);
     session.state[kSavedStreams] = std::move(saved);
+    // What was built and removed is built again, and only an entry that was built names a stream.
+    for (auto& status : session.state["entity_status"]) {
+        const auto stream = JsonView(status).maybe_text("stream");
+        if (stream && contains(names, *stream)) status.update({{"state", "done"}, {"note", ""}});
+    }
 }
 
 std::int64_t replaceable_version(const BuilderSession& session, const Connector& stored) {

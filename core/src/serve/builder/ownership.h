@@ -18,7 +18,8 @@ void turn_into_change(BuilderSession& session, const Connector& connector);
 // Does so when somebody else has created the connector since the session was opened, and then gives it as it is now.
 std::optional<BuilderSession> join_connector_of_others(const BuilderCall& call, const BuilderSession& session);
 
-// Remembers streams that this session has saved. With the first ones it has created its connector.
+// Remembers streams that this session has saved, which then count as built again where they had been removed. With the
+// first ones it has created its connector.
 void note_saved_streams(BuilderSession& session, const std::vector<std::string>& names);
 
 // The version that a definition of this session may replace: none while somebody else may be creating the connector.

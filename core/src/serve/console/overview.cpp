@@ -22,6 +22,7 @@ namespace tavro {
 namespace {
 
 constexpr int kShownFeedback = 20;
+constexpr std::int64_t kMostCounted = 100'000;
 
 Json schedules_for(const Caller& caller) { return connector_schedule_status(caller, std::nullopt)["schedules"]; }
 
@@ -30,7 +31,7 @@ Json uncounted() { return {{"rows", nullptr}, {"rows_capped", false}}; }
 // {rows, rows_capped}. A table that cannot be read has no count, and spoils no page.
 Json console_row_count(const Caller& caller, std::string_view table,
                        std::chrono::milliseconds time = kCountingTime) try {
-    const auto count = count_rows(caller, table, time);
+    const auto count = count_rows(caller, table, {.time = time, .most = kMostCounted});
     return {{"rows", count.rows ? Json(*count.rows) : Json()}, {"rows_capped", count.has_more}};
 } catch (const Error& error) {
     spdlog::debug("the rows of '{}' are not counted: {}", table, error.what());

@@ -30,6 +30,7 @@ Json detach_connector(ToolCall& call) {
     return connector_detach(call.server.providers.connectors, call.caller,
                             {.connector = call.args.text("connector"),
                              .mode = call.args.text("mode"),
+                             .remove = call.args.flag("remove"),
                              .confirm = call.args.flag("confirm")});
 }
 

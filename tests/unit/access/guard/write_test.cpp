@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include "db/column_types.h"
 #include "guard/agent_write.h"
 #include "guarded_space.h"
 #include "support/policy_space.h"
@@ -92,6 +93,9 @@ TEST(GuardedWrite, ARefusedStatementChangesNothing) {
          "one statement per call: remove the middle \";\" and send each statement in its own call."},
         {"INSERT INTO notes VALUES(?)", "Invalid SQL: Wrong number of parameters passed to query. Got 0, needed 1"},
         {"UPDATE people SET email='same@x.org'", "Invalid SQL: UNIQUE constraint failed: people.email"},
+        {"INSERT INTO dated(\"the day\") VALUES('31.01.2026')",
+         "Invalid SQL: column 'the day' takes a date like 2026-01-31"},
+        {"INSERT INTO dated(\"the day\") VALUES(NULL)", "Invalid SQL: column 'the day' needs a value"},
         // REPLACE in every spelling.
         {"INSERT OR REPLACE INTO people(id) VALUES(1)", kReplace},
         {"insert or\nreplace into people(id) values(1)", kReplace},
@@ -106,6 +110,10 @@ TEST(GuardedWrite, ARefusedStatementChangesNothing) {
         {"UPDATE notes SET email='now or replace'", kReplace},
     };
     GuardedSpace space;
+    space.execute(
+        fmt::format("CREATE TABLE dated({});"
+                    "INSERT INTO _tavro_columns(table_name,name,type) VALUES('dated','the day','date')",
+                    column_ddl("the day", "date", true)));
     const auto before = contents(space.store);
     for (const auto& [sql, refusal] : cases) {
         EXPECT_EQ(write(space.store, person({"write"}), sql), refusal) << sql;

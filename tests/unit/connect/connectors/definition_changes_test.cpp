@@ -44,6 +44,10 @@ struct Definitions : testing::Test, test::Server {
     Json detach(const char* mode, const Json& confirm = true) {
         return call("connector_detach", {{"connector", "shop"}, {"mode", mode}, {"confirm", confirm}});
     }
+    Json remove(const char* mode, bool confirm = true) {
+        return call("connector_detach",
+                    {{"connector", "shop"}, {"mode", mode}, {"remove", true}, {"confirm", confirm}});
+    }
 
     std::string owners() {
         return rows("SELECT name||'='||coalesce(owner,'') FROM _tavro_tables WHERE kind='table' ORDER BY name");
@@ -164,7 +168,8 @@ TEST_F(Definitions, RefuseNamesRightsAndThePersonsOwnSignIn) {
     EXPECT_EQ(told("connector_get", R"({"name":"a"})"), "unknown connector 'a': `connector_list`");
 
     become_ana({}, {"schema"});
-    EXPECT_THAT(told("connector_detach", R"({"mode":"purge"})"), StartsWith("right 'destructive' missing"));
+    for (const char* request : {R"({"mode":"purge"})", R"({"remove":true})"})
+        EXPECT_THAT(told("connector_detach", request), StartsWith("right 'destructive' missing"));
     EXPECT_THAT(told("connector_detach", R"({"mode":"Keep"})"), StartsWith("mode: keep (default"));
     EXPECT_THAT(told("connector_get", "{}"), StartsWith("right 'read' missing"));
     become_ana({}, {"read", "write", "destructive"});
@@ -503,23 +508,18 @@ TEST_F(BuiltUpon, APurgeDropsTheTablesAfterABackup) {
 }
 
 // A person's sign-in to a remote server makes one.
-TEST_F(Definitions, APurgeRemovesAConnectorWithoutStreams) {
+TEST_F(Definitions, AConnectorWithoutStreamsCanBeRemoved) {
     execute(
         R"(INSERT INTO _tavro_connectors(name,version,spec) VALUES('shop',1,'{"mcp_url":"https://a.example","streams":[]}');
         INSERT INTO _tavro_connections(connector,connection,label) VALUES('shop','eu','Europe'))");
-    detach("keep");
-    EXPECT_THAT(told("connector_list"), HasSubstr("shop"));
-    EXPECT_THAT(json_text(detach("purge", false)["would"]), HasSubstr("leaves the list"));
     detach("purge");
+    EXPECT_THAT(told("connector_list"), HasSubstr("shop"));
+    remove("keep");
     EXPECT_THAT(told("connector_list"), Not(HasSubstr("shop")));
     EXPECT_EQ(rows("SELECT count(*) FROM _tavro_connections"), "0");
 }
 
-TEST_F(BuiltUpon, ASecondPurgeRemovesTheConnectorAndFreesTheNames) {
-    const auto backups = [&] {
-        const std::filesystem::directory_iterator files(store.data_dir() / "backups" / "default");
-        return std::distance(begin(files), end(files));
-    };
+TEST_F(BuiltUpon, OnlyARemovalTakesTheConnectorAndFreesTheNames) {
     const auto listed = [&] { return member(call("connector_list", nullptr)["connectors"].at(0), "detached"); };
     execute("INSERT INTO _tavro_connector_runs(connector,stream,dry_run,status) VALUES('shop','items',0,'ok')");
     const auto health = [&] {
@@ -528,21 +528,33 @@ TEST_F(BuiltUpon, ASecondPurgeRemovesTheConnectorAndFreesTheNames) {
     EXPECT_EQ(json_text({listed(), health()}), "[null,null]");
     detach("keep");
     EXPECT_EQ(json_text({listed(), health()}), R"([true,"detached"])");
-    EXPECT_NE(detach("purge")["backup"], nullptr);
+    EXPECT_THAT(json_text(remove("keep")), HasSubstr("still has tables"));
+
+    // An agent that heard nothing of the first purge asks again.
+    const auto first = detach("purge")["backup"], second = detach("purge")["backup"];
+    EXPECT_TRUE(first.is_string() && second.is_string()) << json_text({first, second});
     EXPECT_EQ(listed(), true);
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_connections"), "1");
     const auto taken = with_streams({stream_spec("items")});
     EXPECT_THAT(text_or_empty(define(taken, "other")),
                 StartsWith("stream items: the name 'items' is kept for the table of shop/items, which was purged"));
 
-    const auto before = backups();
-    EXPECT_THAT(json_text(detach("purge", false)["would"]), HasSubstr("leaves the list"));
-    const auto answer = detach("purge");
-    EXPECT_EQ(answer["backup"], nullptr);
+    EXPECT_THAT(json_text(remove("keep", false)["next"]), HasSubstr("mode='keep', remove=true, confirm=true"));
+    EXPECT_EQ(listed(), true);
+    const auto answer = remove("keep");
+    EXPECT_TRUE(answer["backup"].is_string());
     EXPECT_EQ(answer["reattach"], "the connector is gone: `connector_define` makes it anew");
-    EXPECT_EQ(backups(), before);
     EXPECT_EQ(call("connector_list", nullptr)["connectors"], Json::array());
     EXPECT_EQ(health(), "removed");
     EXPECT_EQ(define(taken, "other")["tables"][0]["action"], "created (sealed)");
+}
+
+TEST_F(BuiltUpon, APurgeCanTakeTheConnectorAlong) {
+    const auto answer = remove("purge");
+    EXPECT_EQ(answer["tables"].size(), 1U);
+    EXPECT_EQ(answer["now_source_missing"], Json({"named", "names", "noted", "total"}));
+    EXPECT_EQ(call("connector_list", nullptr)["connectors"], Json::array());
+    EXPECT_EQ(owners(), "notes=");
 }
 
 // Runs the given step when the next copy of a workspace is being written, on the copier's thread.
@@ -586,8 +598,7 @@ TEST_F(BuiltUpon, ADetachLeavesAloneWhatSomebodyChangedMeanwhile) {
     EXPECT_EQ(owners(), "items=connector:shop/items notes=");
 
     detach("purge");
-    EXPECT_EQ(detach_late("purge").get(), refusal) << "it has no table any more, and would leave the list";
-    EXPECT_EQ(rows("SELECT name FROM _tavro_connectors"), "shop");
+    EXPECT_EQ(detach_late("purge").get(), refusal);
 }
 
 TEST_F(BuiltUpon, WhatReadsTheActiveRowsMissesThePurgedTableToo) {

@@ -102,6 +102,7 @@ TEST(EfficiencyReport, JudgesTheRecordsOfOneCall) {
     EXPECT_EQ(json_text(efficiency_report(59, 20, "")), R"({"records_per_call":3.0,"verdict":"batch"})");
     EXPECT_EQ(json_text(efficiency_report(5, 2, "per_record")),
               R"x({"records_per_call":2.5,"verdict":"unit (declared)"})x");
+    EXPECT_EQ(efficiency_report(1, 9, "export_job")["verdict"], "n/a");
     EXPECT_THAT(json_text(efficiency_report(29, 10, "list_page")),
                 testing::StartsWith(R"({"records_per_call":2.9,"verdict":"unit","hint":"10 calls for 29 record(s): )"));
 }

@@ -142,6 +142,15 @@ TEST_F(StreamRuns, BadCodeFailsTheRunAndClosesItsRecord) {
     }
 }
 
+TEST_F(StreamRuns, AValueThatItsColumnDoesNotTakeIsNamed) {
+    define("ctx.emit([{id: 6, name: '2026-01-31T09:30:00Z'}, {id: 7, name: 1769851800}])",
+           R"({"types":{"name":"datetime"}})");
+    connect();
+    EXPECT_THAT(
+        json_text(dry_run()),
+        HasSubstr(R"("reason":"column 'name' takes a date and time like 2026-01-31 09:30:00, not '1769851800')"));
+}
+
 TEST_F(StreamRuns, TheViewOfActiveRowsStaysAsLongAsItsTable) {
     prepare("ctx.emit({id: 'a'})");
     for (const auto& answer : {call("view_define", {{"name", "items_active"}, {"sql", "SELECT 1 AS a"}}),
@@ -182,10 +191,11 @@ TEST_F(StreamRuns, RejectionsAreCountedWhileTheOtherRowsAreWritten) {
               R"(["partial",true,2502,2490,12,"NOT advanced: the run is incomplete, in error or has rejections"])");
     ASSERT_EQ(answer["rejects_sample"].size(), 5U);
     EXPECT_EQ(json_text(answer["rejects_sample"][0]), R"({"reason":"key missing from the record","count":2})");
-    EXPECT_THAT(answer["rejects_sample"][1]["reason"].get<std::string>(), testing::StartsWith(R"(size is "4.2": )"));
-    EXPECT_THAT(call("connector_run_list")["runs"][0]["error"].get<std::string>(),
-                testing::StartsWith("2 record(s) have no key (id) and got no row. "
-                                    R"(the table refused 10 record(s): size is "4.2": )"));
+    EXPECT_EQ(answer["rejects_sample"][1]["reason"], "column 'size' takes a whole number, not '4.2'");
+    EXPECT_THAT(
+        call("connector_run_list")["runs"][0]["error"].get<std::string>(),
+        testing::StartsWith("2 record(s) have no key (id) and got no row. "
+                            R"(the table refused 10 record(s): column 'size' takes a whole number, not '4.2')"));
     EXPECT_EQ(rows("SELECT count(*) FROM items UNION ALL SELECT count(*) FROM _tavro_watermarks"), "2490 0");
 }
 

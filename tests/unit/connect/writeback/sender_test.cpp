@@ -581,7 +581,7 @@ TEST_F(WritebackSender, AFailureEndsItsEntryAndNoOther) {
         {"endless", std::nullopt, "time"},
         {"page", Reply::text("<html>"), " no record"},
         {"keyless", record(R"({"name":"x"})"), "the answer has no record the stream mapping can read"},
-        {"mistyped", record(R"({"id":"m","size":"big"})"), "database: CHECK constraint failed"}};
+        {"mistyped", record(R"({"id":"m","size":"big"})"), "column 'size' takes a whole number, not 'big'"}};
     for (const auto& [name, reply, error] : cases) {
         upsert(json_text(Json::array({{{"name", name}}})));
         if (reply) provider.queue({*reply});
@@ -673,8 +673,7 @@ TEST_F(WritebackSender, EntriesOfAPurgedTableFailAndCanBeCancelled) {
 TEST_F(WritebackSender, NothingWaitsForAConnectorThatIsGone) {
     start();
     upsert(R"([{"id":"a","size":2}])");
-    for (int purge = 0; purge < 2; ++purge)
-        call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"confirm", true}});
+    call("connector_detach", {{"connector", "crm"}, {"mode", "purge"}, {"remove", true}, {"confirm", true}});
     EXPECT_EQ(entries(), "cancelled");
     EXPECT_EQ(rows("SELECT count(*) FROM _tavro_writeback"), "0");
     EXPECT_THAT(call("workspace_health")["problems"].dump(), Not(HasSubstr("crm")));
@@ -813,9 +812,8 @@ TEST_F(WritebackSender, KeepsTheStreamsRate) {
 }
 
 TEST_F(WritebackSender, ALateAnswerChangesNoTableThatTookTheName) {
-    const auto purge_twice = [&](const char* connector) {
-        for (int purge = 0; purge < 2; ++purge)
-            call("connector_detach", {{"connector", connector}, {"mode", "purge"}, {"confirm", true}});
+    const auto remove = [&](const char* connector) {
+        call("connector_detach", {{"connector", connector}, {"mode", "purge"}, {"remove", true}, {"confirm", true}});
     };
     for (const auto& late : {record(R"({"id":"a","name":"Late"})"), Reply::status(422), Reply::status(503)}) {
         start();
@@ -824,7 +822,7 @@ TEST_F(WritebackSender, ALateAnswerChangesNoTableThatTookTheName) {
         sql("UPDATE items SET size=9 WHERE id='a'");
         state.outbox_sender.tick(store);
         ASSERT_TRUE(eventually([&] { return !provider.requests().empty(); }));
-        purge_twice("crm");
+        remove("crm");
         const auto spec = connector_spec(provider.url(), R"({"auth":{"kind":"none"}})");
         ASSERT_TRUE(call("connector_define", {{"name", "other"}, {"spec", spec}}).is_object());
         execute("INSERT INTO items(id,name,_source_id,_sync_state) VALUES('a','Other','a','synced')");
@@ -832,7 +830,7 @@ TEST_F(WritebackSender, ALateAnswerChangesNoTableThatTookTheName) {
         state.outbox_sender.finish();
         EXPECT_EQ(row_a("name, _sync_state, _sync_error"), "Other,synced,null");
         EXPECT_EQ(rows("SELECT DISTINCT status FROM _tavro_outbox"), "cancelled");
-        purge_twice("other");
+        remove("other");
     }
 }
 

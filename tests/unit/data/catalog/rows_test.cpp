@@ -67,7 +67,11 @@ TEST_F(Rows, KeepTheirOtherValuesInATableOfAnyName) {
         EXPECT_EQ(space.rows("SELECT code, city, new, _updated_at='then' FROM " + sql::ident(table)),
                   "a,Rome,y,0 b,Oslo,null,1")
             << table;
-        EXPECT_THAT(error_of([&] { write({{{"code", "c"}, {"new", "y"}}}); }), HasSubstr("NOT NULL")) << table;
+        EXPECT_THAT(error_of([&] {
+                        write({{{"code", "c"}, {"new", "y"}}});
+                    }),
+                    HasSubstr("row 0: column 'city' needs a value: a text"))
+            << table;
     }
 }
 

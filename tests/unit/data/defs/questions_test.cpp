@@ -174,7 +174,7 @@ TEST_F(Questions, ReadATableCalledBase) {
 TEST_F(Questions, LeaveTheirPointsBehindWhenTheyAreDropped) {
     question_run({shop, ana}, {.name = "revenue", .record = true});
     shop.execute("INSERT INTO _tavro_metrics(name,sql) VALUES('revenue','SELECT 1')");
-    question_drop({shop, ana}, "revenue");
+    EXPECT_THAT(json_text(question_drop({shop, ana}, "revenue")["note"]), HasSubstr("begins without them"));
     EXPECT_EQ(
         shop.json_rows("SELECT name FROM _tavro_metrics UNION SELECT object FROM _tavro_deps WHERE object='revenue'"),
         "[]");

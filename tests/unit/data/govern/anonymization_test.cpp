@@ -34,6 +34,10 @@ phone phone by column name {"mask":"phone_last","args":[2]} "…78"
 iban identifier by column name "hide" null
 city address by column name {"mask":"anonymization.keep_first","args":[2]} "Ly…")");
     EXPECT_EQ(answer["extension"]["enabled"], false);
+    EXPECT_EQ(recognised(extension_anonymization_suggest(
+                  {space, test::person({"read"}, {"contacts.phone", "contacts.iban", "contacts.city"})}, "contacts")),
+              "contact email by values {\"mask\":\"anonymization.pseudonym\"} null\n"
+              "Email email by column name {\"mask\":\"anonymization.pseudonym\"} null");
 
     // Ready for a policy, whose masks the next look sees.
     Json columns = answer["policy_columns"];

@@ -91,6 +91,14 @@ TEST(TeamsUnderPolicies, TellBeforeTheyAreSavedWhatThatOpensAndCloses) {
     EXPECT_EQ(json_text(team_list(admin)["teams"][0]["members"]), R"(["ana@x.org"])");
 }
 
+TEST_F(Teams, NameTheirPolicyBeforeAPersonHasApprovedIt) {
+    team_set(admin, {"Sales", "", {"ana@x.org"}});
+    const auto policy = [&] { return team_list(admin)["teams"].at(0)["policy"]; };
+    EXPECT_EQ(policy(), nullptr);
+    space.execute("INSERT INTO _tavro_policies(name,kind,principal) VALUES('seen','team','sales')");
+    EXPECT_EQ(policy(), "seen");
+}
+
 TEST_F(Teams, RefuseMembersWhoCannotCall) {
     for (const auto* address : {"nobody", "@x.org", "bo@", "bo@x@y", "ana@x.org;cleo", "<bo@x.org>", "\"bo@x.org\"",
                                 "mailto:bo@x.org", "bo@x.org.", "bo@x.org\u200b"})

@@ -363,6 +363,42 @@ TEST_F(Builder, ACheckRefusesAStreamThatReadsOneByOne) {
     EXPECT_EQ(report("verify", R"({"status":"partial"})")["status"], "done");
 }
 
+// A trial ends after two calls, often before the first record.
+TEST_F(Builder, ACheckTellsSingleRequestsFromALookUp) {
+    reach_build();
+    define(stream("deals"));
+    report_built("deals");
+    const auto verdict = [&](const std::string& code) {
+        for (int i = 0; i < 2; ++i) provider.queue({test::Reply::json(*parse_json(R"([{"id":1}])"))});
+        act({{"op", "stream_set"},
+             {"stream", stream("deals", json_text({{"code", "function run(ctx) {" + code + "}"}}))}});
+        return act({{"op", "run"}, {"stream", "deals"}})["result"]["result"]["efficiency"]["verdict"];
+    };
+    const std::string pages =
+        "const all = []; for (let page = 1; ; page++) { const list = ctx.http.get('/d', {page}).json; "
+        "if (!list.length) return all; all.push(...list) }";
+    for (const char* one : {"'/d/' + id", "'/d', {id}"})
+        EXPECT_EQ(verdict(fmt::format("const all = []; ctx.http.get('/ids'); for (const id of ['a-1', 'b-2', 'c-3']) "
+                                      "all.push(ctx.http.get({}).json[0]); return all",
+                                      one)),
+                  "unit");
+    EXPECT_EQ(verdict("ctx.http.get('/me');" + pages), "n/a");
+    EXPECT_EQ(report("verify", R"({"status":"partial"})")["status"], "done");
+}
+
+TEST_F(Builder, AStreamThatWasRemovedAndAddedAgainIsChecked) {
+    reach_build();
+    define(stream("deals"));
+    report_built("deals");
+    act({{"op", "stream_set"}, {"stream", stream("leads")}});
+    act({{"op", "stream_remove"}, {"stream", "deals"}});
+    EXPECT_EQ(app()["entity_status"]["deals"]["state"], "failed");
+    EXPECT_THAT(text_or_empty(report("verify", R"({"status":"ok"})")), StartsWith("no stream is built"));
+    act({{"op", "stream_set"}, {"stream", stream("deals")}});
+    EXPECT_EQ(app()["entity_status"]["deals"]["state"], "done");
+    EXPECT_THAT(text_or_empty(report("verify", R"({"status":"ok"})")), HasSubstr("dry run of each stream must end"));
+}
+
 TEST_F(Builder, AShortListIsReadWhole) {
     reach_build();
     provider.queue({test::Reply::json(*parse_json(R"([{"id":1}])")), test::Reply::json(Json::array())});

@@ -12,3 +12,9 @@ export function policyBadge(policy) {
     if (policy.retired) return badge("retired");
     return policy.active_version ? badge(`active v${policy.active_version}`, "ok") : badge("draft");
 }
+
+// The same beside a name of the policy alone. `pending` are the requests that wait for a person.
+export function stateBadge(policy, pending) {
+    const waits = pending.some(({ policy: name }) => name === policy.name);
+    return waits && !policy.active_version ? badge("waits for approval", "accent") : policyBadge(policy);
+}

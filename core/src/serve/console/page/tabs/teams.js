@@ -1,5 +1,5 @@
 import { listChanges, savedText } from "@tavro/ui/conflict.js";
-import { fewOf } from "@tavro/ui/dom.js";
+import { el, fewOf } from "@tavro/ui/dom.js";
 import { Failure } from "@tavro/ui/server.js";
 import { namesIn, someOf } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
@@ -8,18 +8,24 @@ import { agreed } from "@tavro/ui/visible.js";
 import { path } from "../api.js";
 import { field, fieldRow, form, input, submitButton } from "../controls.js";
 import { absent, card, muted, strong, tableCard } from "../elements.js";
-import { askForPolicy } from "./policy_parts.js";
+import { askForPolicy, stateBadge } from "./policy_parts.js";
 
 function askForRule(space, { team }) {
     return askForPolicy(space, "Ask Claude for a rule",
         `create or change the access policy of the team "${team}". Ask me, in plain words, what the team may see`);
 }
 
-function teamsCard(space, teams) {
+function policyCell(name, { policies, pending }) {
+    if (!name) return absent("no policy");
+    const policy = policies.find((one) => one.name === name);
+    return policy ? el("span", {}, name, " ", stateBadge(policy, pending)) : name;
+}
+
+function teamsCard(space, teams, rules) {
     const columns = [
         { title: "Team", cell: (team) => strong(team.team) },
         { title: "Members", kind: "name", cell: (team) => fewOf(team.members) },
-        { title: "Policy", cell: (team) => team.policy ?? absent("no policy") },
+        { title: "Policy", cell: ({ policy }) => policyCell(policy, rules) },
         { title: "Actions", kind: "actions", cell: (team) => askForRule(space, team) },
     ];
     return tableCard("Teams", columns, teams, "No team yet.");
@@ -96,7 +102,7 @@ export const teamsTab = {
     intro: "Teams group people so one rule can apply to all of them. Only administrators and owners create or " +
         "change a team here.",
     async draw(space) {
-        const { teams } = await space.api.get("/teams");
-        return [teamsCard(space, teams), saveCard(space, teams)];
+        const [{ teams }, rules] = await Promise.all([space.api.get("/teams"), space.api.get("/policies")]);
+        return [teamsCard(space, teams, rules), saveCard(space, teams)];
     },
 };

@@ -1,0 +1,284 @@
+#include "local_dates.h"
+
+#include <fmt/format.h>
+#include <unicode/dtptngen.h>
+#include <unicode/gregocal.h>
+#include <unicode/smpdtfmt.h>
+#include <unicode/timezone.h>
+#include <unicode/uloc.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <map>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "engine.h"
+
+namespace tavro::sandbox {
+
+namespace {
+
+// A bad argument, which the language reports as a RangeError.
+class BadOption : public std::runtime_error {
+  public:
+    using std::runtime_error::runtime_error;
+};
+// The engine holds the exception already.
+struct Thrown {};
+
+enum Kind { date_and_time, date_only, time_only };
+struct Shape {
+    const char* name;
+    std::string_view usual;  // the fields that are shown when the script names none
+    // Without any argument the text stays what it has always been here, since scripts may have made keys from it.
+    const char* plain;
+};
+constexpr Shape shapes[] = {{"toLocaleString", "yMdjms", "MM/dd/yyyy, hh:mm:ss a"},
+                            {"toLocaleDateString", "yMd", "MM/dd/yyyy"},
+                            {"toLocaleTimeString", "jms", "hh:mm:ss a"}};
+
+struct Word {
+    std::string_view word, pattern;
+};
+struct Field {
+    const char* option;
+    std::optional<Kind> part;  // of which naming the field replaces the usual ones
+    Word words[6];
+};
+constexpr Field fields[] = {
+    {"weekday", date_only, {{"narrow", "EEEEE"}, {"short", "EEE"}, {"long", "EEEE"}}},
+    {"era", std::nullopt, {{"narrow", "GGGGG"}, {"short", "G"}, {"long", "GGGG"}}},
+    {"year", date_only, {{"numeric", "y"}, {"2-digit", "yy"}}},
+    {"month",
+     date_only,
+     {{"numeric", "M"}, {"2-digit", "MM"}, {"narrow", "MMMMM"}, {"short", "MMM"}, {"long", "MMMM"}}},
+    {"day", date_only, {{"numeric", "d"}, {"2-digit", "dd"}}},
+    {"dayPeriod", time_only, {{"narrow", "BBBBB"}, {"short", "B"}, {"long", "BBBB"}}},
+    {"hour", time_only, {{"numeric", "j"}, {"2-digit", "jj"}}},
+    {"minute", time_only, {{"numeric", "m"}, {"2-digit", "mm"}}},
+    {"second", time_only, {{"numeric", "s"}, {"2-digit", "ss"}}},
+    {"fractionalSecondDigits", time_only, {{"1", "S"}, {"2", "SS"}, {"3", "SSS"}}},
+    {"timeZoneName",
+     std::nullopt,
+     {{"short", "z"},
+      {"long", "zzzz"},
+      {"shortOffset", "O"},
+      {"longOffset", "OOOO"},
+      {"shortGeneric", "v"},
+      {"longGeneric", "vvvv"}}},
+};
+constexpr Word hour_cycles[] = {{"h11", "K"}, {"h12", "h"}, {"h23", "H"}, {"h24", "k"}};
+constexpr Word styles[] = {{"full", "0"}, {"long", "1"}, {"medium", "2"}, {"short", "3"}};
+
+std::string_view pattern_of(std::span<const Word> words, std::string_view word, const char* option) {
+    const auto found = std::ranges::find(words, word, &Word::word);
+    if (word.empty() || found == words.end())
+        throw BadOption(fmt::format("Value {} out of range for the option {} of a date's text", word, option));
+    return found->pattern;
+}
+
+void check(UErrorCode status) {
+    if (U_FAILURE(status)) throw std::runtime_error(fmt::format("no text of this date: {}", u_errorName(status)));
+}
+
+// How a script wants its dates.
+struct Wishes {
+    std::string language = "en-US", zone = "UTC", skeleton, hour_cycle;
+    std::optional<int> date_style, time_style;
+
+    auto operator<=>(const Wishes&) const = default;
+};
+
+class Options {
+  public:
+    Options(JSContext* js, JSValueConst object) : js_(js), object_(object) {}
+
+    std::optional<std::string> text(const char* name) const {
+        if (JS_IsUndefined(object_)) return std::nullopt;
+        const Value member(js_, JS_GetPropertyStr(js_, object_, name));
+        if (member.failed()) throw Thrown();
+        if (JS_IsUndefined(member.get())) return std::nullopt;
+        auto text = text_of(js_, member.get());
+        if (!text) throw Thrown();
+        return text;
+    }
+
+    Wishes wishes(Kind kind) const {
+        Wishes wishes;
+        wishes.zone = text("timeZone").value_or(wishes.zone);
+        bool names_fields = false;
+        for (const auto& field : fields) {
+            const auto word = text(field.option);
+            if (!word) continue;
+            wishes.skeleton += pattern_of(field.words, *word, field.option);
+            names_fields |= field.part && (kind == date_and_time || field.part == kind);
+        }
+        if (const auto style = text("dateStyle")) wishes.date_style = pattern_of(styles, *style, "dateStyle")[0] - '0';
+        if (const auto style = text("timeStyle")) wishes.time_style = pattern_of(styles, *style, "timeStyle")[0] - '0';
+        const bool has_style = wishes.date_style || wishes.time_style;
+        if (has_style && !wishes.skeleton.empty()) throw BadOption("dateStyle and timeStyle go with no other field");
+        if ((wishes.date_style && kind == time_only) || (wishes.time_style && kind == date_only))
+            throw BadOption("this function takes no such style");
+        if (!has_style && !names_fields) wishes.skeleton += shapes[kind].usual;
+        if (const auto cycle = text("hourCycle")) wishes.hour_cycle = pattern_of(hour_cycles, *cycle, "hourCycle");
+        if (const auto half = text("hour12")) wishes.hour_cycle = *half == "false" ? "H" : "h";
+        return wishes;
+    }
+
+  private:
+    JSContext* js_;
+    JSValueConst object_;
+};
+
+std::string language_of(JSContext* js, JSValueConst argument) {
+    if (JS_IsUndefined(argument)) return "en-US";
+    const Value first(js, JS_IsArray(argument) ? JS_GetPropertyUint32(js, argument, 0) : JS_DupValue(js, argument));
+    const auto text = first.failed() ? std::nullopt : text_of(js, first.get());
+    if (!text) throw Thrown();
+    return JS_IsUndefined(first.get()) ? "en-US" : *text;
+}
+
+// A language that the library does not know would get the one of the machine.
+icu::Locale locale_of(const std::string& tag) {
+    UErrorCode status = U_ZERO_ERROR;
+    const auto locale = icu::Locale::forLanguageTag(tag, status);
+    if (U_FAILURE(status) || locale.isBogus() || *locale.getLanguage() == 0)
+        throw BadOption(fmt::format("Incorrect locale information provided: {}", tag));
+    for (int i = 0; i < uloc_countAvailable(); ++i)
+        if (icu::Locale(uloc_getAvailable(i)).getLanguage() == std::string_view(locale.getLanguage())) return locale;
+    return icu::Locale::getUS();
+}
+
+std::unique_ptr<icu::TimeZone> zone_of(const std::string& name) {
+    const bool is_offset = name.starts_with('+') || name.starts_with('-');
+    const auto id = icu::UnicodeString::fromUTF8(is_offset ? "GMT" + name : name);
+    std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(id));
+    if (*zone == icu::TimeZone::getUnknown()) throw BadOption(fmt::format("Invalid time zone specified: {}", name));
+    return zone;
+}
+
+icu::UnicodeString with_hour_cycle(icu::UnicodeString skeleton, const std::string& cycle) {
+    if (cycle.empty()) return skeleton;
+    for (const char16_t hour : {u'j', u'K', u'h', u'H', u'k'})
+        skeleton.findAndReplace(icu::UnicodeString(hour), icu::UnicodeString::fromUTF8(cycle));
+    // Only half a day of hours needs to say which half.
+    if (cycle == "H" || cycle == "k") skeleton.findAndReplace(u"a", u"");
+    return skeleton;
+}
+
+icu::UnicodeString pattern_of_style(const Wishes& wishes, const icu::Locale& locale) {
+    const auto style = [](const std::optional<int>& given) {
+        return given ? static_cast<icu::DateFormat::EStyle>(*given) : icu::DateFormat::kNone;
+    };
+    const std::unique_ptr<icu::DateFormat> format(
+        icu::DateFormat::createDateTimeInstance(style(wishes.date_style), style(wishes.time_style), locale));
+    icu::UnicodeString pattern;
+    if (const auto* simple = dynamic_cast<const icu::SimpleDateFormat*>(format.get())) simple->toPattern(pattern);
+    return pattern;
+}
+
+using Format = std::unique_ptr<icu::SimpleDateFormat>;
+
+Format format_of(const icu::UnicodeString& pattern, const icu::Locale& locale, const std::string& zone) {
+    UErrorCode status = U_ZERO_ERROR;
+    auto format = std::make_unique<icu::SimpleDateFormat>(pattern, locale, status);
+    check(status);
+    format->adoptTimeZone(zone_of(zone).release());
+    // The dates of scripts follow today's calendar also before its time.
+    if (const auto* calendar = dynamic_cast<const icu::GregorianCalendar*>(format->getCalendar())) {
+        std::unique_ptr<icu::GregorianCalendar> endless(calendar->clone());
+        endless->setGregorianChange(-std::numeric_limits<double>::max(), status);
+        format->adoptCalendar(endless.release());
+    }
+    return format;
+}
+
+Format format_of(const Wishes& wishes) {
+    const auto locale = locale_of(wishes.language);
+    UErrorCode status = U_ZERO_ERROR;
+    const std::unique_ptr<icu::DateTimePatternGenerator> patterns(
+        icu::DateTimePatternGenerator::createInstance(locale, status));
+    check(status);
+    const bool has_style = wishes.date_style || wishes.time_style;
+    auto pattern = has_style ? pattern_of_style(wishes, locale) : icu::UnicodeString();
+    if (!has_style || (wishes.time_style && !wishes.hour_cycle.empty())) {
+        const auto skeleton =
+            has_style ? patterns->getSkeleton(pattern, status) : icu::UnicodeString::fromUTF8(wishes.skeleton);
+        pattern = patterns->getBestPattern(with_hour_cycle(skeleton, wishes.hour_cycle), UDATPG_MATCH_HOUR_FIELD_LENGTH,
+                                           status);
+    }
+    check(status);
+    return format_of(pattern, locale, wishes.zone);
+}
+
+// To make a format takes thousands of times as long as to use it, and a script uses the same one for all its records.
+class Formats {
+  public:
+    icu::SimpleDateFormat& plain(Kind kind) {
+        auto& format = formats_[Wishes()];
+        if (!format) format = format_of(icu::UnicodeString::fromUTF8(shapes[kind].plain), icu::Locale::getUS(), "UTC");
+        return *format;
+    }
+    icu::SimpleDateFormat& operator[](const Wishes& wishes) {
+        constexpr std::size_t most = 20;
+        if (formats_.size() >= most && !formats_.contains(wishes)) formats_.clear();
+        auto& format = formats_[wishes];
+        if (!format) format = format_of(wishes);
+        return *format;
+    }
+
+  private:
+    std::map<Wishes, Format> formats_;
+};
+
+std::string text_of_date(JSContext* js, double date, std::span<JSValueConst> arguments, Kind kind, Formats& formats) {
+    const bool is_plain = std::ranges::all_of(arguments, [](JSValueConst value) { return JS_IsUndefined(value); });
+    auto wishes = is_plain ? Wishes() : Options(js, arguments.size() > 1 ? arguments[1] : JS_UNDEFINED).wishes(kind);
+    if (!is_plain) wishes.language = language_of(js, arguments[0]);
+    if (std::isnan(date)) return "Invalid Date";
+    icu::UnicodeString formatted;
+    (is_plain ? formats.plain(kind) : formats[wishes]).format(date, formatted);
+    // The narrow blank before AM and PM, which newer data have, is one that no reader of dates takes.
+    formatted.findAndReplace(u"\u202F", u" ");
+    std::string text;
+    return formatted.toUTF8String(text);
+}
+
+JSValue to_local_text(JSContext* js, JSValueConst date, int count, JSValueConst* arguments, int kind, void* formats) {
+    if (!JS_IsDate(date)) return JS_ThrowTypeError(js, "not a Date object");
+    double time = 0;
+    if (JS_ToFloat64(js, &time, date) < 0) return JS_EXCEPTION;
+    return guarded(js, [&] {
+        try {
+            return new_text(js, text_of_date(js, time, {arguments, static_cast<std::size_t>(count)},
+                                             static_cast<Kind>(kind), *static_cast<Formats*>(formats)));
+        } catch (const BadOption& error) {
+            return JS_ThrowRangeError(js, "%s", error.what());
+        } catch (const Thrown&) {
+            return JS_EXCEPTION;
+        }
+    });
+}
+
+}  // namespace
+
+int add_local_dates(JSContext* js) {
+    const Value global(js, JS_GetGlobalObject(js));
+    const Value constructor(js, JS_GetPropertyStr(js, global.get(), "Date"));
+    const Value dates(js, JS_GetPropertyStr(js, constructor.get(), "prototype"));
+    for (const Kind kind : {date_and_time, date_only, time_only}) {
+        const auto* name = shapes[kind].name;
+        const auto release = [](void* formats) { delete static_cast<Formats*>(formats); };
+        const JSValue function = JS_NewCClosure(js, to_local_text, name, release, 0, kind, new Formats);
+        if (JS_DefinePropertyValueStr(js, dates.get(), name, function, JS_PROP_WRITABLE | JS_PROP_CONFIGURABLE) < 0)
+            return -1;
+    }
+    return 0;
+}
+
+}  // namespace tavro::sandbox

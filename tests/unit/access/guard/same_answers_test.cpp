@@ -32,8 +32,11 @@ CREATE INDEX notes_deal ON notes(deal, amount);
 CREATE TABLE towns(id INTEGER PRIMARY KEY, deal INTEGER, amount INTEGER, code TEXT, name TEXT);
 CREATE VIEW large AS SELECT id, deal, abs(amount) AS amount, code, name FROM notes WHERE abs(amount) > 1;
 CREATE VIEW placed AS SELECT d.id, t.deal, d.amount, d.code, t.name FROM deals d JOIN towns t ON t.id = d.town;
+CREATE VIEW both AS SELECT id, deal, amount, code, name FROM notes UNION ALL SELECT id, deal, amount, code, name FROM towns;
+CREATE VIEW totals AS SELECT deal AS id, count(*) AS deal, max(amount) AS amount, min(code) AS code, max(name) AS name
+    FROM notes GROUP BY deal HAVING count(*) > 1;
 INSERT INTO _tavro_tables(name,kind) VALUES('deals','table'),('notes','table'),('towns','table'),('large','view'),
-    ('placed','view');
+    ('placed','view'),('both','view'),('totals','view');
 INSERT INTO deals SELECT value, value%5, value%7*10, '$.'||(value%4), 'Ada', '' FROM generated WHERE value%3;
 INSERT INTO notes SELECT value, value*7%24, value%6, iif(value%5, '$.'||(value%3), NULL), 'Bo' FROM generated WHERE value%4;
 INSERT INTO towns SELECT value, value*5%24, value, '$.a', 'Cleo' FROM generated WHERE value<6;
@@ -163,7 +166,7 @@ class Maker {
                 return fmt::format("{} IN ({})", column(from), rows("k"));
             case 12:
             case 13: {
-                const Source inner = {"y", std::string(one_of({"deals", "notes", "large"}))};
+                const Source inner = {"y", std::string(one_of({"deals", "notes", "large", "both", "totals"}))};
                 auto both = from;
                 both.push_back(inner);
                 return fmt::format("{}EXISTS (SELECT {} FROM {} y WHERE {} AND {})", one_of({"", "", "NOT "}),
@@ -229,7 +232,8 @@ class Maker {
 
     // A subquery with one or two columns.
     std::string rows(std::string_view first, std::string_view second = "") {
-        const Source source = {"x", std::string(one_of({"deals", "notes", "towns", "large", "placed"}))};
+        const Source source = {"x",
+                               std::string(one_of({"deals", "notes", "towns", "large", "placed", "both", "totals"}))};
         const auto more = second.empty() ? "" : fmt::format(", {} AS {}", number({source}), second);
         return fmt::format("SELECT {}{} AS {}{} FROM {} x WHERE {}", chance(20) ? "DISTINCT " : "", column({source}),
                            first, more, source.table, condition({source}, 1));
@@ -246,8 +250,8 @@ class Maker {
         std::string sources;
         for (const auto* alias : {"a", "b", "c"}) {
             if (!from.empty() && !chance(45)) break;
-            from.push_back(
-                {alias, std::string(one_of({"deals", "notes", "towns", "deals", "notes", "large", "placed"}))});
+            from.push_back({alias, std::string(one_of({"deals", "notes", "towns", "deals", "notes", "large", "placed",
+                                                       "both", "totals"}))});
             if (from.size() == 1) {
                 sources = table(from[0]);
                 continue;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text.h"
 #include "db/sql.h"
 
 namespace tavro::db {
@@ -100,6 +101,22 @@ TEST(Connection, AnExistsWithAnOrLooksAtEveryRow) {
               1 + 3);
 }
 
+// SQLite merges the views of access policies, which it knows by their names, into the query that reads them.
+TEST(Connection, AnExistsReadsAPolicysViewThroughAnyQuery) {
+    auto db = Connection::writer(":memory:");
+    db.batch(R"(
+        CREATE TABLE deals(id INTEGER PRIMARY KEY);
+        CREATE VIEW _tp1_deals AS SELECT id FROM deals LIMIT -1 OFFSET 0;
+        INSERT INTO deals VALUES(1),(2);
+    )");
+    EXPECT_EQ(db.count("SELECT count(*) FROM deals d WHERE EXISTS (SELECT 1 FROM"
+                       " (SELECT id FROM _tp1_deals UNION ALL SELECT id FROM _tp1_deals) x WHERE x.id = d.id)"),
+              2);
+    EXPECT_EQ(db.count("SELECT count(*) FROM deals WHERE EXISTS"
+                       " (SELECT 1 FROM (SELECT id FROM _tp1_deals GROUP BY id HAVING count(*) > 1))"),
+              0);
+}
+
 // Every deal has a town, so the join adds no row without one.
 TEST(Connection, AConditionComesAfterTheRowsThatAJoinAdds) {
     auto db = Connection::writer(":memory:");
@@ -115,6 +132,50 @@ TEST(Connection, AConditionComesAfterTheRowsThatAJoinAdds) {
         EXPECT_EQ(db.count("SELECT count(*) FROM towns t JOIN notes n ON n.town = 1 OR n.deal = 1 " + join +
                            " JOIN deals d ON d.id > 0 WHERE t.name IS NULL"),
                   0);
+}
+
+// SQLite itself answers each of these otherwise (third_party/patches).
+TEST(Connection, AnswersRightly) {
+    auto db = Connection::writer(":memory:");
+    db.batch(R"(
+        CREATE TABLE orders(nr INTEGER PRIMARY KEY, customer TEXT, month TEXT);
+        CREATE TABLE refunds(id INTEGER PRIMARY KEY, order_nr TEXT);
+        CREATE TABLE codes(code INT PRIMARY KEY);
+        CREATE VIEW by_month AS SELECT month, nr FROM orders ORDER BY month;
+        CREATE VIEW numbers AS SELECT nr, month FROM orders UNION ALL SELECT id, NULL FROM refunds;
+        CREATE VIEW either AS SELECT nr, code FROM orders LEFT JOIN codes ON code = nr
+            UNION ALL SELECT nr, code FROM codes FULL JOIN orders ON code = nr;
+        CREATE VIEW refunded AS SELECT id FROM codes JOIN orders ON code > nr RIGHT JOIN refunds ON order_nr = nr;
+        INSERT INTO orders VALUES(9,'007','2026-01'),(35,'Cid','2026-03'),(120,'Bob','2026-02');
+        INSERT INTO refunds VALUES(1,'35'),(2,'035'),(3,'35'),(4,'9'),(5,'9'),(6,'120');
+        INSERT INTO codes VALUES(7);
+    )");
+    const std::pair<const char*, const char*> cases[] = {
+        // A number or text stays what it is when it was compared with the other.
+        {"SELECT max(nr) FROM orders GROUP BY customer HAVING max(nr) IN (SELECT order_nr FROM refunds) ORDER BY 1",
+         "9 35 120"},
+        {"SELECT customer FROM orders GROUP BY customer HAVING customer IN (SELECT code FROM codes)", "007"},
+        {"SELECT customer FROM orders GROUP BY customer HAVING (SELECT count(*) FROM codes WHERE code = customer)",
+         "007"},
+        // The first order has two refunds.
+        {"SELECT nr FROM orders WHERE EXISTS (SELECT 1 FROM refunds WHERE order_nr = nr) LIMIT 2 OFFSET 1", "35 120"},
+        {"SELECT nr FROM orders WHERE EXISTS (SELECT 1 FROM refunds WHERE order_nr = nr)"
+         " AND EXISTS (SELECT 1 FROM refunds WHERE id < nr) LIMIT 2 OFFSET 1",
+         "35 120"},
+        {"SELECT month, sum(nr) FROM by_month GROUP BY month ORDER BY month DESC", "2026-03 2026-02 2026-01"},
+        // '35' and '035' are one number, but two texts.
+        {"SELECT order_nr FROM orders LEFT JOIN refunds ON order_nr = nr GROUP BY nr, order_nr", "9 035 35 120"},
+        {"SELECT count(*) FROM (SELECT DISTINCT nr, order_nr FROM orders LEFT JOIN refunds ON order_nr = nr)", "4"},
+        {"SELECT id FROM orders LEFT JOIN refunds ON order_nr = nr ORDER BY nr, order_nr, id", "4 5 2 1 3 6"},
+        {"WITH RECURSIVE down(n) AS (SELECT 3 UNION ALL SELECT n - 1 FROM down WHERE n > 1 ORDER BY 1)"
+         " SELECT n FROM down ORDER BY n",
+         "1 2 3"},
+        {"SELECT nr FROM either WHERE nr IS 9", "9 9"},
+        {"SELECT id FROM refunded, (SELECT code FROM codes UNION ALL SELECT code FROM codes)",
+         "1 2 3 4 5 6 1 2 3 4 5 6"},
+        {"SELECT count(b.month) FROM numbers a LEFT JOIN numbers b ON b.nr = a.nr", "3"},
+    };
+    for (const auto& [sql, right] : cases) EXPECT_EQ(join(db.texts(sql), " "), right) << sql;
 }
 
 TEST(Sql, QuotesNamesAndTexts) {

@@ -20,6 +20,7 @@
 #include "runs/stream_run.h"
 #include "runs/tool_stream.h"
 #include "store/dependencies.h"
+#include "store/registry.h"
 
 namespace tavro {
 
@@ -90,7 +91,7 @@ std::optional<StreamSpec> stored_stream(db::Connection& db, std::string_view add
 }
 
 void read_first_pages(ProviderCallContext& context, const ToolSource& source, ToolFields& fields) {
-    auto options = provider_options(context);
+    auto options = provider_options(context, std::string(kLocalOwner));
     options.call_budget = kTrialCalls;
     options.dry_run = true;
     options.sink = [&](const std::vector<std::string>& records) { fields.add(records); };

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <set>
 
 #include "base/text.h"
 #include "connections/connections.h"
@@ -168,14 +169,16 @@ class TypesOfTable {
             const bool changes = with_writer(store_, local_owner(store_).person.email, [&](db::Connection& db) {
                 return give_column_type(db, table, column.name, column.type);
             });
-            if (!changes) {
+            if (changes)
+                changed_ = table;
+            else
                 column.type = stored_type(*store_reader(store_), table, column).value_or(column.type);
-                continue;
+            if (column.type != "text") {
+                texts_.erase(column.name);
+            } else {
+                texts_.insert(column.name);
+                takes_more = takes_more || changes;
             }
-            changed_ = table;
-            if (column.type != "text") continue;
-            takes_more = true;
-            texts_.push_back(column.name);
         }
         return takes_more;
     }
@@ -184,12 +187,12 @@ class TypesOfTable {
     // is computed again. Gives notes for the person.
     std::vector<std::string> refresh_views() const {
         std::vector<std::string> notes;
-        if (changed_.empty()) return notes;
         if (!texts_.empty())
-            notes.push_back(fmt::format(
-                "not all values of {} are numbers any more, so the column holds texts, and `>` and `max` go "
-                "by their letters",
-                join(texts_, ", ")));
+            notes.push_back(
+                fmt::format("not all values of {} in the table are numbers, so the column holds texts, and `>` and "
+                            "`max` go by their letters",
+                            join(std::vector(texts_.begin(), texts_.end()), ", ")));
+        if (changed_.empty()) return notes;
         for (const auto& definition : dependents_of(*store_reader(store_), {changed_, active_view(changed_)})) {
             const auto& name = definition.name;
             try {
@@ -230,8 +233,9 @@ class TypesOfTable {
     }
 
     Store& store_;
-    std::string changed_;             // empty while none was
-    std::vector<std::string> texts_;  // columns that held numbers before
+    std::string changed_;  // empty while none was
+    // Columns of texts that held numbers before, or would now but for other rows, such as those of deleted records.
+    std::set<std::string> texts_;
 };
 
 // Rows that an earlier key told apart stand beside those of the same records, which the run brought under the new one.

@@ -15,15 +15,27 @@ constexpr std::string_view kText = "text", kInteger = "integer", kReal = "real";
 // The text that a column of texts holds for the value.
 std::string text_of(const Json& value) { return bare_text(column_value(value, kText)); }
 
+// The number that a column of numbers gives back as this same text.
+std::optional<Json> number_in(std::string_view text) {
+    auto number = parse_json(text);
+    return number && number->is_number() && text_of(*number) == text ? std::move(number) : std::nullopt;
+}
+
 // Absent when the column could not give the same text back.
 std::optional<db::Value> retyped(const db::Value& stored, std::string_view type) {
     const auto text = text_of(db::json_of(stored));
     if (type == kText) return text;
-    const auto number = parse_json(text);
-    if (!number || !number->is_number() || text_of(*number) != text) return std::nullopt;
+    const auto number = number_in(text);
+    if (!number) return std::nullopt;
     ValuesSeen seen;
     seen.add(*number);
     return seen.fit(type) ? std::optional(db::value_of(column_value(*number, type))) : std::nullopt;
+}
+
+// Some services write a number now as a number and now as a text.
+Json with_meant_number(Json value) {
+    auto number = value.is_string() ? number_in(value.text()) : std::nullopt;
+    return number && !number->needs_digits() ? std::move(*number) : value;
 }
 
 bool has_place(const Json& value, std::string_view type) {
@@ -69,7 +81,6 @@ bool give_column_type(db::Connection& db, std::string_view table, std::string_vi
 
 FittedRows::FittedRows(const Caller& caller, const StreamRun& run, const RecordMapping& mapping, bool dry_run)
     : caller_(caller), run_(run), dry_run_(dry_run) {
-    if (!mapping.raw) return;
     for (const auto& column : mapping.columns)
         if (column.is_learned && (column.type == kInteger || column.type == kReal))
             columns_.push_back({column.name, column.path, column.type, contains(mapping.key_columns, column.name)});
@@ -80,8 +91,11 @@ std::set<std::string> FittedRows::fit(std::vector<Json>& rows) {
     for (auto& row : rows) {
         for (auto& column : columns_) {
             const auto found = row.find(column.name);
-            if (column.type == kText || found == row.end() || has_place(*found, column.type)) continue;
-            if (found->is_number() ? widen(column, kReal) : column.is_key && widen(column, kText)) continue;
+            if (column.type == kText || found == row.end()) continue;
+            *found = with_meant_number(std::move(*found));
+            if (has_place(*found, column.type) || (found->is_number() && widen(column, kReal)) ||
+                (column.is_key && widen(column, kText)))
+                continue;
             // The dry run of a change that the real one makes tells of no loss.
             if (!dry_run_) fields.insert(column.field);
             *found = nullptr;
@@ -92,13 +106,13 @@ std::set<std::string> FittedRows::fit(std::vector<Json>& rows) {
 
 // Another run of the stream may have done it already.
 bool FittedRows::widen(Column& column, std::string_view type) const {
-    if (dry_run_) return false;
+    if (dry_run_ || column.refused == type) return false;
     const auto& table = run_.shape.target_table;
     const bool done = with_writer(caller_.store, caller_.person.email, [&](db::Connection& db) {
         const auto now = type_of_column(db, table, column.name);
         return now == type || now == kText || give_column_type(db, table, column.name, type);
     });
-    if (done) column.type = type;
+    (done ? column.type : column.refused) = type;
     return done;
 }
 

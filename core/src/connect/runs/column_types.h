@@ -52,6 +52,7 @@ class FittedRows {
     struct Column {
         std::string name, field, type;
         bool is_key;
+        std::string refused = {};  // the type for which its stored values were read in vain
     };
     bool widen(Column& column, std::string_view type) const;
 

@@ -143,7 +143,9 @@ Json row_of(const RecordMapping& mapping, const Json& record, const std::optiona
         const auto& column = mapping.columns[i];
         const Json* found = json_at_path(record, column.path);
         if (!found) ++result.misses[i];
-        Json value = found ? typed(*found, column.type, file_cells) : Json();
+        // Whether a text such as 007 is a number, the column's earlier values tell (`FittedRows`).
+        const bool stays_text = column.is_learned && found && found->is_string() && !found->text().empty();
+        Json value = found ? typed(*found, stays_text ? "text" : column.type, file_cells) : Json();
         if (column.type == "real" && value.is_number() && !file_cells) note_rounding(column.name, *found, result);
         if (column.transform) value = apply_fetch_transform(*column.transform, value);
         row.emplace_back(column.name, std::move(value));
@@ -198,7 +200,7 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
         const auto column = std::ranges::find(mapping.columns, row.view(0), &MappedColumn::name);
         if (column == mapping.columns.end()) continue;
         column->type = row.text(1);
-        column->is_learned = row.view(2) == "learned";
+        column->is_learned = stream.raw && row.view(2) == "learned";
     }
     add_fetch_transforms(store, db, stream, mapping);
     return mapping;

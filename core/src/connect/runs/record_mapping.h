@@ -27,9 +27,10 @@ struct FetchTransform {
 
 struct MappedColumn {
     std::string name;
-    std::string path;         // dotted, into the record
-    std::string type;         // the catalogue's word for the column of the table
-    bool is_learned = false;  // the type follows from the values (runs/column_types.h)
+    std::string path;  // dotted, into the record
+    std::string type;  // the catalogue's word for the column of the table
+    // The type follows from the values (runs/column_types.h), and `_raw` holds those that have no place in it.
+    bool is_learned = false;
     std::optional<FetchTransform> transform = {};
 };
 

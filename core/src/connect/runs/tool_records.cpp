@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "base/text.h"
@@ -18,8 +19,6 @@ std::optional<Json> structure_in(const Json& text) {
     auto value = text.is_string() ? parse_json(text.text()) : std::nullopt;
     return value && value->is_structured() ? std::move(value) : std::nullopt;
 }
-
-Json opened(const Json& value) { return structure_in(value).value_or(value); }
 
 struct FoundList {
     Path path;
@@ -37,22 +36,26 @@ std::size_t width_of(const Json& rows) {
                                                                                                              : 0;
 }
 
-// Whether the list gives that many columns a name each, as a text or as an object's `name`.
-bool names_columns(const Json& list, std::size_t width) {
-    if (!list.is_array() || list.size() != width) return false;
-    std::set<std::string> names;
-    for (const auto& item : list) names.insert(text_or_empty(item.is_object() ? member(item, "name") : item));
-    return names.size() == width && !names.contains("");
+// How many columns the list names, each by a text or by an object's `name`; 0 where it is no list of names.
+std::size_t count_names(const Json& list) {
+    if (!list.is_array()) return 0;
+    std::set<std::string> names = {""};
+    for (const auto& item : list)
+        if (!names.insert(text_or_empty(item.is_object() ? member(item, "name") : item)).second) return 0;
+    return list.size();
 }
 
-// The types of the columns may stand beside their names.
-std::optional<std::string> columns_beside(const Json& object, std::size_t width) {
+// From a number of columns to the member that names so many. The types of the columns may stand beside their names.
+std::map<std::size_t, std::string> column_names_in(const Json& object) {
     constexpr std::string_view kUsual[] = {"columns", "fields", "headers", "header", "names", "column_names"};
-    std::optional<std::string> found;
+    const auto is_usual = [&](const std::string& name) { return std::ranges::count(kUsual, ascii_lower(name)) > 0; };
+    std::map<std::size_t, std::string> found;
     for (const auto& [name, list] : object.items()) {
-        if (width == 0 || !names_columns(opened(list), width)) continue;
-        if (std::ranges::count(kUsual, ascii_lower(name)) > 0) return name;
-        if (!found) found = name;
+        const auto inner = structure_in(list);
+        const auto width = count_names(inner ? *inner : list);
+        if (width == 0) continue;
+        auto& chosen = found.try_emplace(width, name).first->second;
+        if (is_usual(name) && !is_usual(chosen)) chosen = name;
     }
     return found;
 }
@@ -63,15 +66,17 @@ void find_lists(const Json& value, Path& path, std::vector<FoundList>& lists) {
         const std::size_t count = std::ranges::count_if(value, &Json::is_object);
         if (count > 0) lists.push_back({path, count});
     } else if (value.is_object()) {
+        const auto names = column_names_in(value);
         std::set<std::string> passed;
         for (const auto& [name, item] : value.items()) {
-            const Json rows = opened(item);
-            const auto columns = columns_beside(value, width_of(rows));
-            if (!columns) continue;
+            const auto inner = structure_in(item);
+            const Json& rows = inner ? *inner : item;
+            const auto columns = names.find(width_of(rows));
+            if (columns == names.end()) continue;
             path.push_back(name);
-            lists.push_back({path, rows.size(), columns});
+            lists.push_back({path, rows.size(), columns->second});
             path.pop_back();
-            passed.insert({name, *columns});
+            passed.insert({name, columns->second});
         }
         for (const auto& [name, item] : value.items()) {
             if (passed.contains(name)) continue;

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "connections/schedules.h"
 #include "remote_space.h"
+#include "runs/tool_records.h"
 #include "runs/tool_stream.h"
 #include "support/governed_space.h"
 
@@ -297,6 +298,24 @@ TEST_F(McpBringIn, AColumnHoldsNumbersWhereAllValuesAreAndNoneWouldChange) {
     EXPECT_EQ(read("SELECT total FROM {} ORDER BY rowid"), "to be agreed 999.54 7 3");
 }
 
+// 007 is another record than 7, and 1.10 another version than 1.1.
+TEST_F(McpBringIn, ALaterTextIsNoNumberUnlessItIsWrittenLikeOne) {
+    records = json(R"([{"id":7,"version":1.1},{"id":8,"version":1.2}])");
+    remote.serve_structured({{"items", records}});
+    const auto table = bare_text(bring_in().at("table"));
+    records = json(R"([{"id":7,"version":"1.3"},{"id":"007","version":"1.10"},{"id":"8","version":""}])");
+    remote.serve_structured({{"items", records}});
+    const Json run = run_items();
+    EXPECT_EQ(members(run, {"status", "rows_written"}), R"(["ok",3])");
+    EXPECT_THAT(bare_text(run["unmapped_fields"]), HasSubstr("no column takes: version."));
+    EXPECT_EQ(rows(fmt::format("SELECT id, version FROM {}_active ORDER BY id", table)), "007,null 7,1.3 8,null");
+
+    records = json(R"([{"id":7,"version":1.3},{"id":8,"version":1.4}])");
+    remote.serve_structured({{"items", records}});
+    EXPECT_THAT(bare_text(bring_in()["note"]), testing::StartsWith("not all values of id in the table are numbers"))
+        << "the deleted record keeps its key";
+}
+
 TEST_F(McpBringIn, AgainMendsTheNumbersThatWereTexts) {
     records = json(R"([{"id":"1","total":"1604.2"},{"id":"2","total":"999.54"},{"id":"3","total":"20"}])");
     remote.serve_structured({{"items", records}});
@@ -449,6 +468,16 @@ TEST_F(McpBringIn, TellsWhichOfSeveralListsItTook) {
     remote.serve_structured({{"entities", {{{"name", "Ann"}}}},
                              {"relations", {{{"from", "Ann"}, {"to", "Bo"}}, {{"from", "Bo"}, {"to", "Cy"}}}}});
     EXPECT_THAT(bare_text(bring_in()["note"]), HasSubstr("`relations` was brought in, and not: entities (1)"));
+}
+
+// With a look at every pair of members, this answer of a few hundred kilobytes would take minutes.
+TEST(ToolRecords, AreFoundAmongManySmallTables) {
+    std::string text = R"({"types":["int"],"columns":["id"])";
+    for (int i = 0; i < 50'000; ++i) text += fmt::format(R"(,"t{}":[[1]])", i);
+    const McpToolAnswer answer{.content = Json::array(), .structured = parse_json(text + "}").value()};
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(find_records("list_items", answer).value().columns, "columns");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(30));
 }
 
 TEST_F(McpBringIn, DifferentToolsHaveDifferentStreamsAndKeepThem) {

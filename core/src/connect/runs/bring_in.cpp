@@ -147,9 +147,7 @@ StreamSpec store_stream(LiveConnectors& live, Store& store, const McpServerAcces
     auto stored = read_stream(name, stream);
     with_writer(store, local_owner(store).person.email, [&](db::Connection& db) {
         for (const auto& column : columns)
-            if (follows_values(column.type))
-                db.run("UPDATE _tavro_columns SET role='learned' WHERE table_name=? AND name=? AND role IS NULL",
-                       stored.target_table, column.name);
+            if (follows_values(column.type)) note_learned_column(db, stored.target_table, column.name);
     });
     return stored;
 }
@@ -158,6 +156,18 @@ StreamSpec store_stream(LiveConnectors& live, Store& store, const McpServerAcces
 class TypesOfTable {
   public:
     explicit TypesOfTable(Store& store) : store_(store) {}
+
+    // The tool was read for one connection, and the records of others may have texts where it has numbers.
+    void heed_other_connections(const std::string& table, std::vector<ToolColumn>& columns) const {
+        const auto fields_with_texts = store_reader(store_)->texts(
+            fmt::format("SELECT DISTINCT field.key FROM {}, json_each(_raw) field WHERE (_connection<?1 OR "
+                        "_connection>?1) AND _deleted_at IS NULL AND field.type NOT IN ('integer','real') AND "
+                        "field.value<>''",
+                        sql::ident(table)),
+            kDefaultConnection);
+        for (auto& column : columns)
+            if (follows_values(column.type) && contains(fields_with_texts, column.member)) column.type = "text";
+    }
 
     // Changes the table's columns to the types of these, and these to the types that it keeps. True when the table now
     // takes values for which it had no place.
@@ -319,6 +329,7 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     if (brought.key_failed) key = all.choose_key();
     if (key.empty()) key = stream.key_columns;
     columns = all.columns();
+    types.heed_other_connections(stream.target_table, columns);
     const bool takes_more = types.mend(stream.target_table, columns);
     if (takes_more || key != stream.key_columns || columns.size() != stream.mapping.size()) {
         const auto whole = store_stream(live, store, server, source, columns, key, cancel);

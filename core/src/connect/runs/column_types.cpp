@@ -74,7 +74,12 @@ std::optional<std::string_view> ValuesSeen::type() const {
 
 bool follows_values(std::string_view type) { return type == kText || type == kInteger || type == kReal; }
 
+void note_learned_column(db::Connection& db, std::string_view table, std::string_view column) {
+    db.run("UPDATE _tavro_columns SET role='learned' WHERE table_name=? AND name=? AND role IS NULL", table, column);
+}
+
 bool give_column_type(db::Connection& db, std::string_view table, std::string_view column, std::string_view type) {
+    note_learned_column(db, table, column);
     return stream_column_retype(db, table, column, type,
                                 [&](const db::Value& stored) { return retyped(stored, type); });
 }

@@ -33,8 +33,11 @@ class ValuesSeen {
 // Whether a column of this type may get another one by its values.
 bool follows_values(std::string_view type);
 
-// Gives a column of a stream's table the type, and its stored values the form that they have in it. False when one of
-// them has no place there: then the column stays as it is.
+// Marks a column of a stream's table as one whose type follows from its values.
+void note_learned_column(db::Connection& db, std::string_view table, std::string_view column);
+
+// Gives such a column the type, and its stored values the form that they have in it. False when one of them has no
+// place there: then the column stays as it is.
 bool give_column_type(db::Connection& db, std::string_view table, std::string_view column, std::string_view type);
 
 // Makes the rows of a run fit the columns of numbers whose types follow from earlier values.

@@ -202,7 +202,10 @@ UpsertedRows RecordLoader::write(std::span<const Json> rows) {
 // A record overwrites the row of an earlier one that has the same key.
 void RecordLoader::count_written(std::span<const Json> rows) {
     for (const auto& row : rows) {
-        const bool is_first = target_.lists.written(key_hash(target_.run.shape, row));
+        // A dry run leaves a key empty that its column does not take yet.
+        const auto& id = member(row, "_source_id");
+        const bool is_first = target_.lists.written(id.is_string() ? std::hash<std::string_view>()(id.text())
+                                                                   : key_hash(target_.run.shape, row));
         ++(is_first ? tally_.rows_written : tally_.overwritten);
     }
 }

@@ -294,7 +294,8 @@ TEST_F(McpBringIn, AColumnHoldsNumbersWhereAllValuesAreAndNoneWouldChange) {
               "1,null,5.5,to be agreed 2,999.54,null,999.54 10,7.0,6.0,7 B-7,3.0,null,3");
     EXPECT_EQ(read("SELECT count(*) FROM {}_active WHERE total > 100"), "1");
     EXPECT_EQ(run_items()["status"], "ok");
-    EXPECT_THAT(members(bring_in(), {"status", "note"}), HasSubstr(R"(["ok","not all values of total are numbers)"));
+    EXPECT_THAT(members(bring_in(), {"status", "note"}),
+                HasSubstr(R"(["ok","not all values of total in the table are numbers)"));
     EXPECT_EQ(read("SELECT total FROM {} ORDER BY rowid"), "to be agreed 999.54 7 3");
 }
 
@@ -314,6 +315,31 @@ TEST_F(McpBringIn, ALaterTextIsNoNumberUnlessItIsWrittenLikeOne) {
     remote.serve_structured({{"items", records}});
     EXPECT_THAT(bare_text(bring_in()["note"]), testing::StartsWith("not all values of id in the table are numbers"))
         << "the deleted record keeps its key";
+}
+
+TEST_F(McpBringIn, AColumnTakesWhatOtherAccountsHave) {
+    const Json ours = json(R"([{"id":1,"state":3},{"id":2,"state":4}])");
+    remote.serve_structured({{"items", ours}});
+    route(api::mcp_action, {{"token", "ours"}}, "keep");
+    const auto table = bare_text(bring_in().at("table"));
+    with_writer(store, "admin", [&](db::Connection& db) {
+        connection_secrets_merge(db, kConnector, "theirs", {{"token", "theirs"}});
+    });
+    remote.serve_structured({{"items", json(R"([{"id":"A-1","state":"open"},{"id":"A-2","state":"shut"}])")}});
+    const auto run_theirs = [&](bool dry_run) {
+        const Json run =
+            call("connector_run",
+                 {{"connector", kConnector}, {"stream", "list_items"}, {"connection", "theirs"}, {"dry_run", dry_run}});
+        return members(run, {"status", "rows_written"}) +
+               rows(fmt::format("SELECT id, state FROM {}_active ORDER BY id", table));
+    };
+    EXPECT_EQ(run_theirs(true), R"(["ok",2]1,3 2,4)");
+    EXPECT_EQ(run_theirs(false), R"(["ok",2]1,3 2,4 A-1,null A-2,null)");
+
+    remote.serve_structured({{"items", ours}});
+    EXPECT_THAT(bare_text(bring_in()["note"]), HasSubstr("not all values of id, state in the table are numbers"));
+    remote.serve_structured({{"items", json(R"([{"id":"A-1","state":"open"},{"id":"A-2","state":"shut"}])")}});
+    EXPECT_EQ(run_theirs(false), R"(["ok",2]1,3 2,4 A-1,open A-2,shut)");
 }
 
 TEST_F(McpBringIn, AgainMendsTheNumbersThatWereTexts) {

@@ -122,6 +122,9 @@ TEST(Run, TellsTimesInTheZoneAndLanguageThatAScriptNames) {
          "1/1/2026, 9:00:00 PM GMT+9"},
         {"new Date('0001-01-01').toLocaleDateString('en-US')", "1/1/1"},
         {"winter.toLocaleString()", "01/01/2026, 12:00:00 PM"},
+        {"new Date('0000-01-01').toLocaleDateString()", "01/01/0000"},
+        {"summer.toLocaleDateString('en-CA', {timeZone: 'pacific/auckland'})", "2026-07-02"},
+        {"winter.toLocaleTimeString('en-US', {hour12: 0})", "12:00:00"},
         {"winter.toLocaleDateString('tlh')", "1/1/2026"},
         {"new Date(NaN).toLocaleString('en-US')", "Invalid Date"},
         {"error(() => winter.toLocaleString('en-US', {timeZone: 'Europe/Atlantis'}))",
@@ -141,10 +144,12 @@ TEST(Run, TellsTimesInTheZoneAndLanguageThatAScriptNames) {
                                              expression));
         EXPECT_THAT(outcome.log, ElementsAre(fmt::format("[\"{}\"]", text))) << expression;
     }
-    EXPECT_EQ(
-        run("const day = new Date(); for (let i = 0; i < 10000; i++) day.toLocaleString('sv-SE', {timeZone: 'Europe/Berlin'})")
-            .error,
-        std::nullopt);
+    // Each record may have a zone of its own, and no name of one takes long to refuse.
+    EXPECT_EQ(run(R"(const day = new Date();
+                  for (let i = 0; i < 3000; i++) day.toLocaleString('sv-SE', {timeZone: '+01:' + (10 + i % 50)});
+                  try { day.toLocaleString('sv-SE', {timeZone: '+' + '1'.repeat(1e6)}); } catch {})")
+                  .error,
+              std::nullopt);
 }
 
 TEST(Run, SendsRequestsAndGivesBackTheAnswers) {

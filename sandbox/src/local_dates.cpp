@@ -261,12 +261,12 @@ class Formats {
 };
 
 std::string text_of_date(JSContext* js, double date, std::span<JSValueConst> arguments, Kind kind, Formats& formats) {
+    if (std::isnan(date)) return "Invalid Date";
     const bool is_plain = std::ranges::all_of(arguments, [](JSValueConst value) { return JS_IsUndefined(value); });
     const Options options(js, arguments.size() > 1 ? arguments[1] : JS_UNDEFINED);
     auto wishes = is_plain ? Wishes() : options.wishes(kind);
     if (!is_plain) wishes.language = language_of(js, arguments[0]);
     auto zone = zone_of(options.text("timeZone").value_or("UTC"));
-    if (std::isnan(date)) return "Invalid Date";
     auto& format = is_plain ? formats.plain(kind) : formats[wishes];
     format.adoptTimeZone(zone.release());
     icu::UnicodeString formatted;

@@ -126,7 +126,7 @@ TEST(Run, TellsTimesInTheZoneAndLanguageThatAScriptNames) {
         {"summer.toLocaleDateString('en-CA', {timeZone: 'pacific/auckland'})", "2026-07-02"},
         {"winter.toLocaleTimeString('en-US', {hour12: 0})", "12:00:00"},
         {"winter.toLocaleDateString('tlh')", "1/1/2026"},
-        {"new Date(NaN).toLocaleString('en-US')", "Invalid Date"},
+        {"new Date(NaN).toLocaleString('en-US', {timeZone: 'Europe/Atlantis'})", "Invalid Date"},
         {"error(() => winter.toLocaleString('en-US', {timeZone: 'Europe/Atlantis'}))",
          "RangeError: Invalid time zone specified: Europe/Atlantis"},
         {"error(() => winter.toLocaleString('not a language'))",
@@ -184,6 +184,8 @@ TEST(Run, TellsRequestsForSingleRecordsFromThoseForLists) {
         {"get('/deals', {'page[number]': 1}); ctx.http.get('/deals', {'page[number]': 2})", false},
         {"get('/deals/page/1'); ctx.http.get('/deals/page/2')", false},
         {"get('/deals', {last_id: 1}); ctx.http.get('/deals', {last_id: 2})", false},
+        {"get('/deals', {filter: 'id gt 1'}); ctx.http.get('/deals', {filter: 'id gt 2'})", false},
+        {"post('/search', {id: {gt: 1}}); ctx.http.post('/search', {id: {gt: 2}})", false},
         {"get('/deals', {month: '2026-01'}); ctx.http.get('/deals', {month: '2026-02'})", false},
         {"post('/graphql', {query: '{deals}', variables: {after: null}}); "
          "ctx.http.post('/graphql', {query: '{deals}', variables: {after: 'YXJ1'}})",

@@ -17,7 +17,7 @@ namespace {
 
 using namespace std::chrono;
 
-constexpr std::string_view kFields = "YymbBdejaAHIpMSDT%";
+constexpr std::string_view kFields = "YymbBdejaAHIpMSDFT%";
 
 // An earlier one is a misread text.
 constexpr int kFirstYear = 1000;
@@ -116,6 +116,8 @@ bool take_field(char letter, std::string_view& text, Fields& fields) {
             return take(fields.second, 2, 0, 60);
         case 'D':
             return take_fields("%m/%d/%y", text, fields);
+        case 'F':
+            return take_fields("%Y-%m-%d", text, fields);
         case 'T':
             return take_fields("%H:%M:%S", text, fields);
         default:

@@ -42,6 +42,7 @@ const PROBLEMS = {
     partial_runs: "the last runs did not bring everything (Connectors tells why)",
     stale_sealed_tables: "tables that their connector has not filled for too long",
     objects_with_a_missing_source: "what reads a table that is gone",
+    unrun_checks: "checks that never ran (your agent runs them)",
 };
 
 // A problem of the workspace's health as a person reads it: what is wrong, and the names that it concerns.

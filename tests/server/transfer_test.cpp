@@ -62,8 +62,11 @@ TEST_F(Transfer, AWorkspaceMovesFromARunningServerAndGoesOnWorking) {
     const auto data = [](ServerProcess& server, const std::string& part) {
         return server.send("GET", "/admin/ui/data?part=" + part, kAdminToken).body;
     };
-    for (const auto* part : {"tables", "columns", "extras"}) EXPECT_EQ(data(target, part), data(source, part));
+    for (const auto* part : {"tables", "columns"}) EXPECT_EQ(data(target, part), data(source, part));
     // The records of runs stay behind.
+    Json extras = parse_json(data(source, "extras")).value();
+    extras["checks"][0].update({{"ok", nullptr}, {"violations", nullptr}, {"at", nullptr}});
+    EXPECT_EQ(data(target, "extras"), json_text(extras));
     Json connectors = parse_json(data(source, "connectors")).value();
     connectors["connectors"][0]["streams"][0].update({{"last_run", nullptr}, {"last_status", nullptr}});
     EXPECT_EQ(data(target, "connectors"), json_text(connectors));

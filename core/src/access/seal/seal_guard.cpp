@@ -71,7 +71,8 @@ std::string sealed_write_refusal(std::string_view table, const SealedTable& seal
     if (kind == "import") {
         return fmt::format(
             "refused ({0}): '{1}' belongs to {2} (the import recipe '{3}'): only that recipe loads it. Import with "
-            "`import_run(recipe='{3}')`, or create a plain table (or a master view over it) for your own data.",
+            "`import_run(recipe='{3}')`, or create a plain table (or a master view over it) for your own data. "
+            "`import_recipe_save(name='{3}', remove=true)` takes the recipe away, and the table is open to all again.",
             action, table, owner, rest);
     }
     if (kind == "connector") {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <set>
 
 #include "base/text.h"
 #include "catalog/row_refusal.h"
@@ -126,20 +127,25 @@ class RecordWriter {
           ids_(ids),
           masked_(caller, table_, blind_writes) {}
 
-    void write(std::size_t number, const Json& row) try {
+    // Gives the key of the record that the row updates; absent for a new one.
+    std::optional<RowKey> write(std::size_t number, const Json& row) try {
         check_columns(number, row);
         const auto key_values = key_values_of(stream_, row);
         const auto connection = chosen_connection(number, row);
         Json values = row;
         values.erase(kConnection);
         for (const auto& column : stream_.key_columns) values.erase(column);
-        if (key_values.empty()) return insert(std::move(values), connection);
+        if (key_values.empty()) {
+            insert(std::move(values), connection);
+            return std::nullopt;
+        }
         if (key_values.size() < stream_.key_columns.size())
             throw Error(
                 fmt::format("row {}: give every key column ({}) or none", number, quoted_names(stream_.key_columns)));
-        const auto key = find_row(number, key_values, connection);
+        auto key = find_row(number, key_values, connection);
         masked_.check(number, key, values);
         set_row_values(sql_, table_, key, values);
+        return key;
     } catch (const db::Error& failure) {
         Names columns;
         std::vector<db::Value> values;
@@ -254,8 +260,15 @@ std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write
     };
     return agent_write(caller.store, {.sight = sight, .capture = capture}, [&](db::Connection& db) -> Json {
         RecordWriter writer(caller, db, stream, visible, ids, blind_writes);
-        for (std::size_t number = 0; number < write.rows.size(); ++number) writer.write(number, write.rows[number]);
-        return {{"table_rows", write.rows.size()}, {"rows_written", write.rows.size()}, {"pending", false}};
+        std::set<std::string> met;
+        std::vector<std::size_t> repeated;
+        for (std::size_t number = 0; number < write.rows.size(); ++number) {
+            const auto key = writer.write(number, write.rows[number]);
+            if (key && !met.insert(key->text()).second) repeated.push_back(number);
+        }
+        Json answer = {{"table_rows", write.rows.size()}, {"rows_written", write.rows.size()}, {"pending", false}};
+        if (!repeated.empty()) answer["repeated_keys"] = repeated_keys(write, repeated.front(), repeated.size());
+        return answer;
     });
 }
 

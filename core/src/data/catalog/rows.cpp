@@ -125,7 +125,11 @@ class RowWriter {
           lookup_(db.prepare(fmt::format("SELECT _rowid_ FROM {} WHERE ({})=({})", sql::ident(write.table),
                                          sql::idents(write.key_columns), places(write.key_columns)))) {}
 
-    void write(std::size_t number, const Json& row) {
+    struct Written {
+        std::int64_t row_number;
+        bool is_new;
+    };
+    Written write(std::size_t number, const Json& row) {
         if (!row.is_object()) throw Error(fmt::format("row {}: an object {{column: value}} is expected", number));
         Names columns;
         std::vector<db::Value> values;
@@ -135,13 +139,8 @@ class RowWriter {
             columns.push_back(column);
             values.push_back(db::value_of(value));
         }
-        write(number, columns, values);
+        return write(number, columns, values);
     }
-
-    struct Written {
-        std::int64_t row_number;
-        bool is_new;
-    };
     Written write(std::size_t number, const Names& columns, const std::vector<db::Value>& values,
                   bool only_new = false) try {
         auto& shape = shape_of(columns, number);
@@ -273,6 +272,24 @@ void check_stored_row(StoredRows& stored, std::size_t number, const Json& row) {
     stored.refuse_masked_values(number, row, row);
 }
 
+// Which of the given rows have the key of an earlier one.
+class RepeatedRows {
+  public:
+    // Whether the write meets this row of the table for the first time.
+    bool is_first(std::size_t number, std::int64_t row_number) {
+        if (met_.add(row_number)) return true;
+        if (count_++ == 0) first_ = number;
+        return false;
+    }
+    std::size_t count() const { return count_; }
+    std::optional<std::size_t> first() const { return first_; }
+
+  private:
+    RowNumbers met_;
+    std::size_t count_ = 0;
+    std::optional<std::size_t> first_;
+};
+
 // One statement for all values, because each scans the table.
 db::Statement for_periods(db::Connection& db, const Periods& periods, const std::string& sql) {
     auto statement = db.prepare(fmt::format("{} WHERE {} IN ({})", sql, sql::ident(periods.column),
@@ -295,6 +312,14 @@ std::vector<std::int64_t> count_periods(db::Connection& db, const std::string& t
 
 }  // namespace
 
+Json repeated_keys(const RowWrite& write, std::size_t first, std::size_t count) {
+    Json key = Json::object();
+    for (const auto& column : write.key_columns) key[column] = write.rows[first].at(column);
+    return {{"rows", count},
+            {"first", {{"row", first}, {"key", std::move(key)}}},
+            {"kept", "the last value of each column"}};
+}
+
 Json upsert_rows(const Caller& caller, const RowWrite& write) {
     require_right(caller.person, "write");
     const Sight& sight = caller.sight();
@@ -308,11 +333,14 @@ Json upsert_rows(const Caller& caller, const RowWrite& write) {
         std::optional<StoredRows> stored;
         if (sight.bound_by_policy()) stored.emplace(caller, write.table, write.key_columns);
         RowWriter row_writer(db, sight, write, columns, has_time);
+        RepeatedRows repeated;
         for (std::size_t number = 0; number < write.rows.size(); ++number) {
             if (stored) check_stored_row(*stored, number, write.rows[number]);
-            row_writer.write(number, write.rows[number]);
+            repeated.is_first(number, row_writer.write(number, write.rows[number]).row_number);
         }
-        return {{"table", write.table}, {"rows_written", write.rows.size()}, {"rows_deleted", 0}};
+        Json answer = {{"table", write.table}, {"rows_written", write.rows.size()}, {"rows_deleted", 0}};
+        if (repeated.first()) answer["repeated_keys"] = repeated_keys(write, *repeated.first(), repeated.count());
+        return answer;
     });
 }
 
@@ -335,17 +363,16 @@ UpsertTally upsert_values(db::Connection& db, const Sight& sight, const RowWrite
             for_periods(guarded, *rows.replaced, "DELETE FROM " + sql::ident(write.table)).step();
         }
         RowWriter row_writer(guarded, sight, write, columns, /*moves_time=*/false);
-        RowNumbers met;
+        RepeatedRows repeated;
         std::vector<db::Value> values(rows.columns.size());
         for (std::size_t number = 0; number < rows.count; ++number) {
             if (!rows.read(number, values)) continue;
             const auto [row_number, is_new] = row_writer.write(number, rows.columns, values, rows.only_new);
-            if (!met.add(row_number)) {
-                if (tally.repeated++ == 0) tally.first_repeated = number;
-            } else {
+            if (repeated.is_first(number, row_number))
                 ++(is_new ? tally.inserted : rows.only_new ? tally.left : tally.updated);
-            }
         }
+        tally.repeated = repeated.count();
+        tally.first_repeated = repeated.first();
         if (rows.replaced) tally.written = count_periods(guarded, write.table, *rows.replaced);
         return Json();
     });

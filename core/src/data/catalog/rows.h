@@ -33,8 +33,12 @@ struct RowWrite {
 };
 
 // Inserts each row, or updates the columns that it names where its key exists. Takes 1,000 rows at most. Gives {table,
-// rows_written, rows_deleted}. Needs `write`.
+// rows_written, rows_deleted}, where rows_written counts all given rows, and `repeated_keys` where some share a key.
+// Needs `write`.
 Json upsert_rows(const Caller& caller, const RowWrite& write);
+
+// What an answer says where given rows have the key of an earlier one: how many, and which is the first.
+Json repeated_keys(const RowWrite& write, std::size_t first, std::size_t count);
 
 // Rows that all name the same columns, as values in that order. For rows by the million, where an object for each would
 // take too much time and memory.

@@ -38,9 +38,27 @@ Json sample_of(const Caller& caller, const std::string& select) {
     }
 }
 
+// What differs once the table or view has changed: when it was made, its last change, and the last refresh. A source
+// that the catalogue does not list has none.
+constexpr std::string_view kVersion = R"sql((
+SELECT concat_ws('/', t.created_at, (SELECT max(id) FROM _tavro_history WHERE table_name=t.name),
+    m.refreshed_at, m.rows, m.duration_ms)
+FROM _tavro_tables t LEFT JOIN _tavro_matviews m ON m.name=t.name WHERE t.name={}))sql";
+
+// {source: version} of all that the SQL reads.
+Json versions_read(db::Connection& db, const std::string& select) {
+    Json sources = Json::array();
+    for (const auto& source : sources_of(db, select)) sources.push_back(source);
+    const auto question =
+        fmt::format("SELECT json_group_object(value, {}) FROM json_each(?)", fmt::format(kVersion, "value"));
+    return parse_json(db.find<std::string>(question, sources).value_or("")).value_or(nullptr);
+}
+
 struct Check {
     std::string name, select, severity;
+    // As they were before the run.
     std::string reads = {};
+    Json versions = {};
 };
 
 std::vector<Check> visible_checks(const Caller& caller) {
@@ -53,18 +71,23 @@ std::vector<Check> visible_checks(const Caller& caller) {
     return checks;
 }
 
+std::vector<std::string> names_of(const std::vector<Check>& checks) {
+    std::vector<std::string> names;
+    for (const auto& check : checks) names.push_back(check.name);
+    return names;
+}
+
+std::string unknown_check(std::string_view name, const std::vector<std::string>& known) {
+    return fmt::format("check '{}' unknown. Checks: {}.", name, known.empty() ? "none yet" : join(known, ", "));
+}
+
 // Takes out the checks that were not asked for, and tells which names are those of no check.
 Json unknown_checks(std::vector<Check>& checks, std::span<const std::string> names) {
-    std::vector<std::string> known;
-    for (const auto& check : checks) known.push_back(check.name);
+    const auto known = names_of(checks);
     Json entries = Json::array();
-    for (const auto& name : names) {
-        if (contains(known, name)) continue;
-        entries.push_back({{"check", name},
-                           {"ok", false},
-                           {"error", fmt::format("check '{}' unknown. Checks: {}.", name,
-                                                 known.empty() ? "none yet" : join(known, ", "))}});
-    }
+    for (const auto& name : names)
+        if (!contains(known, name))
+            entries.push_back({{"check", name}, {"ok", false}, {"error", unknown_check(name, known)}});
     if (!names.empty())
         std::erase_if(checks, [&](const auto& check) { return std::ranges::find(names, check.name) == names.end(); });
     return entries;
@@ -107,22 +130,44 @@ void store_results(const Caller& caller, const std::vector<Check>& checks, const
     if (checks.empty()) return;
     with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         for (std::size_t i = 0; i < checks.size(); ++i) {
-            const auto& [name, select, severity, reads] = checks[i];
+            const auto& [name, select, severity, reads, versions] = checks[i];
             if (definitions_read(db, select) != reads) {
                 spdlog::warn("the result of the check '{}' in '{}' is not recorded: what it reads changed meanwhile",
                              name, caller.store.workspace());
                 continue;
             }
             const Json& entry = entries[i];
-            db.run("INSERT INTO _tavro_check_results(check_name,ok,violations,sample,columns_read) VALUES(?,?,?,?,?)",
-                   name, entry.at("ok"), entry.value("violations", Json()), entry.value("sample", Json()),
-                   columns_of(db, select));
+            db.run(
+                "INSERT INTO _tavro_check_results(check_name,ok,violations,sample,columns_read,versions) "
+                "VALUES(?,?,?,?,?,?)",
+                name, entry.at("ok"), entry.value("violations", Json()), entry.value("sample", Json()),
+                columns_of(db, select), versions);
         }
     });
 } catch (const Error& error) {
     // What the checks found is true without the record.
     spdlog::warn("the results of checks in '{}' are not recorded: {}", caller.store.workspace(), error.what());
 }
+
+// Whether the caller may know what a run found that read these columns.
+bool may_know_result(const Sight& sight, std::string_view columns_read) {
+    if (sight.bound_by_policy()) return false;
+    return std::ranges::all_of(parse_json(columns_read).value_or(Json::array()), [&](const Json& pair) {
+        const auto table = pair.at(0).get<std::string>(), column = pair.at(1).get<std::string>();
+        return sight.sees(table, column) && !repeats_a_hidden_value(sight.person(), table, column);
+    });
+}
+
+// The last release notes no versions, so whatever a check read then may have changed.
+const std::string kStates = fmt::format(R"sql(
+SELECT k.name, k.table_name, k.severity, k.description, k.sql, r.ok, r.violations, r.at, r.columns_read,
+    (SELECT json_group_array(key) FROM json_each(coalesce(r.versions,
+        (SELECT json_group_object(name, NULL) FROM (SELECT DISTINCT value->>0 AS name FROM json_each(r.columns_read)))))
+     WHERE value IS NOT {})
+FROM _tavro_checks k LEFT JOIN _tavro_check_results r
+ON r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) AND NOT r.outdated
+ORDER BY k.name)sql",
+                                        fmt::format(kVersion, "key"));
 
 }  // namespace
 
@@ -138,18 +183,32 @@ Json check_define(const Caller& caller, const CheckRequest& check) {
         refuse_taken_name(check.name);
     refusing_as("check not saved", [&] { count_violations(caller, select); });
     with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
-        // What the earlier SQL found says nothing of the new one.
         if (db.find<std::string>("SELECT sql FROM _tavro_checks WHERE name=?", check.name) != select)
-            db.run("UPDATE _tavro_check_results SET outdated=1 WHERE check_name=? AND NOT outdated", check.name);
+            outdate_check_results(db, check.name);
         db.run(
             "INSERT OR REPLACE INTO _tavro_checks(name,table_name,sql,severity,description,updated_at) "
             "VALUES(?,?,?,?,?,datetime('now'))",
             check.name, check.table, select, check.severity, check.description);
         record_dependencies(db, {"check", check.name}, select);
     });
+    record_audit(caller.store, caller.person.email, "check_define", "ok", check.name);
     return {{"check", check.name},
             {"severity", check.severity},
             {"note", "the SQL returns the rows IN VIOLATION; no rows = compliant"}};
+}
+
+Json check_remove(const Caller& caller, const std::string& name) {
+    require_right(caller.person, "schema");
+    require_right(caller.person, "destructive");
+    with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
+        const auto known = names_of(visible_checks(caller));
+        if (!contains(known, name)) throw Error(unknown_check(name, known));
+        outdate_check_results(db, name);
+        db.run("DELETE FROM _tavro_checks WHERE name=?", name);
+        forget_dependencies(db, {"check", name});
+    });
+    record_audit(caller.store, caller.person.email, "check_remove", "ok", name);
+    return {{"check", name}, {"removed", true}, {"results_kept", true}};
 }
 
 Json check_run(const Caller& caller, std::span<const std::string> names) {
@@ -160,7 +219,10 @@ Json check_run(const Caller& caller, std::span<const std::string> names) {
     const bool stores = caller.sees_everything();
     if (stores) {
         auto db = store_reader(caller.store);
-        for (auto& check : checks) check.reads = definitions_read(*db, check.select);
+        for (auto& check : checks) {
+            check.reads = definitions_read(*db, check.select);
+            check.versions = versions_read(*db, check.select);
+        }
     }
     Json entries = Json::array();
     auto failing_errors = unknown.size();
@@ -173,12 +235,28 @@ Json check_run(const Caller& caller, std::span<const std::string> names) {
     return {{"checks", std::move(entries)}, {"failing_errors", failing_errors}};
 }
 
-bool may_know_result(const Sight& sight, std::string_view columns_read) {
-    if (sight.bound_by_policy()) return false;
-    return std::ranges::all_of(parse_json(columns_read).value_or(Json::array()), [&](const Json& pair) {
-        const auto table = pair.at(0).get<std::string>(), column = pair.at(1).get<std::string>();
-        return sight.sees(table, column) && !repeats_a_hidden_value(sight.person(), table, column);
-    });
+std::vector<CheckState> check_states(db::Connection& db, const Sight& sight, VisibleDefinitions& visible) {
+    std::vector<CheckState> states;
+    for (auto& row : db.query(kStates)) {
+        if (!visible.contains(row.view(4))) continue;
+        auto& state = states.emplace_back(CheckState{.name = row.text(0),
+                                                     .table = row.json(1),
+                                                     .severity = row.json(2),
+                                                     .description = row.json(3),
+                                                     .result = std::nullopt,
+                                                     .never_ran = row.is_null(5) && !sight.bound_by_policy()});
+        if (row.is_null(5) || !may_know_result(sight, row.view(8))) continue;
+        auto changed = parse_json(row.view(9)).value_or(Json::array()).get<std::vector<std::string>>();
+        std::erase_if(changed, [&](const std::string& source) {
+            return !sight.sees_whole(source) || !visible.contains_view(source);
+        });
+        state.result = {row.integer(5) == 1, row.json(6), row.json(7), std::move(changed)};
+    }
+    return states;
+}
+
+void outdate_check_results(db::Connection& writer, std::string_view check) {
+    writer.run("UPDATE _tavro_check_results SET outdated=1 WHERE check_name=? AND NOT outdated", check);
 }
 
 }  // namespace tavro

@@ -178,8 +178,9 @@ void check_table(const TableOwnership& entry, const std::string& name) {
     const auto owner = entry.owner.value_or("");
     if (entry.sealed && !entry.detached && owner.starts_with(kRecipe)) {
         throw Error(
-            fmt::format("'{}' is a sealed table that the recipe '{}' fills. Save the recipe for another table first "
-                        "(`import_recipe_save`): that frees this one, and it can be dropped.",
+            fmt::format("'{0}' is a sealed table that the recipe '{1}' fills. Take the recipe away first "
+                        "(`import_recipe_save(name='{1}', remove=true)`), or save it for another table: that frees "
+                        "this one, and it can be dropped.",
                         name, owner.substr(kRecipe.size())));
     }
     if (entry.sealed && !entry.detached) {

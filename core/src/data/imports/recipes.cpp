@@ -36,6 +36,14 @@ RecipeSight sight_of_recipe(db::Connection& db, const Sight& sight, const Json& 
     return names_hidden_column ? RecipeSight::name : RecipeSight::everything;
 }
 
+void refuse_under_policy(const Sight& sight, std::string_view action) {
+    if (!sight.bound_by_policy()) return;
+    throw Error(fmt::format(
+        "an access policy applies to you: a recipe decides where the imports of others put values that you may not "
+        "see, so somebody whom no policy binds {}",
+        action));
+}
+
 }  // namespace
 
 std::string recipe_owner(std::string_view recipe) { return fmt::format("import:{}", recipe); }
@@ -112,11 +120,7 @@ Json import_recipe_save(const Caller& caller, std::string_view name, const Json&
     if (!table.is_string() || table == "") throw Error("`table` (the target table) is required");
 
     const Sight& sight = caller.sight();
-    if (sight.bound_by_policy()) {
-        throw Error(
-            "an access policy applies to you: a recipe decides where the imports of others put values that you may not "
-            "see, so somebody whom no policy binds saves it");
-    }
+    refuse_under_policy(sight, "saves it");
     // A table that the person cannot see is treated like one that does not exist yet, and is not sealed.
     const bool seals = sight.sees(table.text());
     if (seals && !sight.sees_whole(table.text())) {
@@ -141,10 +145,29 @@ Json import_recipe_save(const Caller& caller, std::string_view name, const Json&
             name, settings, next, caller.person.email);
         return next;
     });
+    record_audit(caller.store, caller.person.email, "import_recipe_save", "ok", name);
     return {{"recipe", name},
             {"version", version},
             {"spec", settings},
             {"next", "`import_run(file, recipe)`: a dry run first, then the real one"}};
+}
+
+Json import_recipe_remove(const Caller& caller, const std::string& name) {
+    require_right(caller.person, "write");
+    const Sight& sight = caller.sight();
+    refuse_under_policy(sight, "takes it away");
+    const auto freed = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
+        auto tables = db.texts("SELECT name FROM _tavro_tables WHERE owner=? ORDER BY name", recipe_owner(name));
+        // One that is hidden from the caller stays sealed, until somebody who sees it does the same.
+        std::erase_if(tables, [&](const std::string& table) { return !sight.sees(table); });
+        const bool is_saved = db.count("SELECT count(*) FROM _tavro_import_recipes WHERE name=?", name) > 0;
+        if (is_saved || tables.empty()) load_import_recipe(db, sight, name);  // refuses what is kept from the caller
+        for (const auto& table : tables) set_table_owner(db, sight, table, std::nullopt, Seal::none);
+        db.run("DELETE FROM _tavro_import_recipes WHERE name=?", name);
+        return tables;
+    });
+    record_audit(caller.store, caller.person.email, "import_recipe_remove", "ok", name);
+    return {{"recipe", name}, {"removed", true}, {"tables_freed", freed}};
 }
 
 Json import_recipe_get(const Caller& caller, std::string_view name) {

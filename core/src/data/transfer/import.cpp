@@ -12,6 +12,7 @@
 #include "db/connection.h"
 #include "db/limits.h"
 #include "db/sql.h"
+#include "defs/checks.h"
 #include "defs/drops.h"
 #include "imports/recipes.h"
 #include "meaning/definitions.h"
@@ -113,11 +114,13 @@ void free_name(Store& store, db::Connection& db, const std::string& name, const 
 }
 
 // The file's checks and questions replace those of their names, and bring their own dependencies.
-void forget_replaced_dependencies(db::Connection& db) {
+void forget_replaced_definitions(db::Connection& db) {
     for (const auto& [kind, table] : {std::pair{"check", "_tavro_checks"}, {"question", "_tavro_questions"}}) {
         if (!file_has_table(db, table)) continue;
-        for (const auto& name : db.texts(fmt::format("SELECT name FROM src.{}", table)))
+        for (const auto& name : db.texts(fmt::format("SELECT name FROM src.{}", table))) {
             forget_dependencies(db, {kind, name});
+            if (kind == std::string_view("check")) outdate_check_results(db, name);
+        }
     }
 }
 
@@ -140,7 +143,7 @@ std::vector<ImportedConnector> file_connectors(db::Connection& db) {
 }
 
 void copy_catalogue(db::Connection& db, const ConnectorImportSteps& steps) {
-    forget_replaced_dependencies(db);
+    forget_replaced_definitions(db);
     release_tables_of_replaced_recipes(db);
     for (const auto& table : kBeforeConnectors) transfer_copy_table(db, table);
     for (const auto& connector : file_connectors(db)) steps.store_connector(db, connector);

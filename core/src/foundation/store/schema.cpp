@@ -85,8 +85,9 @@ CREATE TABLE IF NOT EXISTS _tavro_questions(name TEXT PRIMARY KEY, base TEXT NOT
 -- defs/checks.cpp. sql finds the rows in violation; severity is 'error', 'warning' or 'info'.
 CREATE TABLE IF NOT EXISTS _tavro_checks(name TEXT PRIMARY KEY, table_name TEXT, sql TEXT, severity TEXT,
     description TEXT, updated_at TEXT DEFAULT (datetime('now')));
--- defs/checks.cpp: the runs that saw all data. A check that could not run has no violations. columns_read is [[table, column]], and decides who hears of the result.
--- outdated is 1 once the check has another SQL. Unused: error.
+-- defs/checks.cpp: the runs that saw all data. A check that could not run has no violations. columns_read is
+-- [[table, column]], and decides who hears of the result. versions tells each table and view that the run read from a
+-- later state of it. outdated is 1 once the check has another SQL. Unused: error.
 CREATE TABLE IF NOT EXISTS _tavro_check_results(id INTEGER PRIMARY KEY AUTOINCREMENT, check_name TEXT,
     at TEXT DEFAULT (datetime('now')), ok INTEGER, violations INTEGER, sample TEXT, error TEXT);
 -- defs/views.cpp: the persisted views. The rows of each are in the table _tavro_mv_<name>.
@@ -568,6 +569,20 @@ void tell_what_imports_brought(db::Connection& db) {
     db.batch("UPDATE _tavro_import_recipes SET read_date_order=NULL WHERE read_date_order='day first'");
 }
 
+void note_versions_of_checks(db::Connection& db) { add_column(db, {"_tavro_check_results", "versions", "TEXT"}); }
+
+// The changes that one person made to one stream on one connection wait in a queue of their own (outbox/sending.cpp).
+// joined_by has a change in the entry too; then the entry waits in that person's queue, and not in that of
+// requested_by.
+void give_people_queues(db::Connection& db) {
+    add_column(db, {"_tavro_outbox", "joined_by", "TEXT"});
+    db.batch(R"sql(
+DROP INDEX IF EXISTS _tavro_outbox_turns;
+CREATE INDEX _tavro_outbox_queues ON _tavro_outbox(
+    connector || char(10) || coalesce(connection,'default') || char(10) || stream || char(10) ||
+    coalesce(joined_by,requested_by,''), next_at, id) WHERE status='queued')sql");
+}
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -610,6 +625,8 @@ constexpr Step kSteps[] = {
     {25, note_changing_lists},
     {27, add_headers_of_recipes},
     {28, tell_what_imports_brought},
+    {29, give_people_queues},
+    {34, note_versions_of_checks},
     {36, note_single_requests},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));

@@ -228,20 +228,32 @@ std::string only_digits(std::string text) {
     return text;
 }
 
-void phone_norm(Call& call) {
+constexpr std::string_view kFrance = "33";
+
+// Whether these digits, of which the first is no zero, are a number within the country.
+bool lack_country(std::string_view digits, std::string_view country) {
+    constexpr std::size_t kFrenchDigits = 9;
+    if (country == kFrance) return digits.size() == kFrenchDigits;
     // Few countries have national numbers of this length, so digits of it name their country.
     constexpr std::size_t kSurelyInternational = 12;
+    return !digits.starts_with(country) && digits.size() < kSurelyInternational;
+}
+
+void phone_norm(Call& call) {
     const auto text = text_argument(call, 0);
     if (!text) return call.result(nullptr);
     const std::string written = replace_all(trim(*text), "(0)", "");
-    const std::string country = only_digits(text_argument(call, 1).value_or("33"));
+    std::string country = only_digits(text_argument(call, 1).value_or(std::string(kFrance)));
+    country.erase(0, country.find_first_not_of('0'));  // "0043" is "+43"
     std::string number = only_digits(written);
     if (!written.starts_with('+')) {
         if (number.starts_with("00")) {
             number.erase(0, 2);
+        } else if (country.empty()) {
+            return call.result(nullptr);
         } else if (number.starts_with('0')) {
             number.replace(0, 1, country);
-        } else if (!number.starts_with(country) && number.size() < kSurelyInternational) {
+        } else if (lack_country(number, country)) {
             number.insert(0, country);
         }
     }

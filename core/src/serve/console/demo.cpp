@@ -115,6 +115,7 @@ Json console_demo_data(const Caller& caller) {
     view_define(loader, kView);
     question_define(loader, kQuestion);
     check_define(loader, kCheck);
+    check_run(loader, {&kCheck.name, 1});
     return {{"seeded", true},
             {"tables", Json::array({kCustomers.name, kInvoices.name})},
             {"view", kView.name},

@@ -35,6 +35,7 @@ class Known {
   public:
     explicit Known(const Caller& caller) : caller_(caller), definitions_(caller) {}
 
+    VisibleDefinitions& definitions() { return definitions_; }
     bool contains(std::string_view kind, const std::string& name) {
         if (caller_.sees_everything()) return true;
         if (kind == "table") return caller_.sight().sees(name);
@@ -244,25 +245,19 @@ Json question_entries(db::Connection& db, Known& known, Room& room, const Lineag
     return questions;
 }
 
-constexpr const char* kChecksWithLastResult =
-    "SELECT k.name, k.table_name, k.severity, k.description, r.ok, r.violations, r.at, r.columns_read "
-    "FROM _tavro_checks k LEFT JOIN _tavro_check_results r "
-    "ON r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) AND NOT r.outdated "
-    "ORDER BY k.name";
-
 Json check_entries(db::Connection& db, const Sight& sight, Known& known, Room& room, const Lineage& lineage) {
     Json checks = Json::array();
-    for (auto& row : db.query(kChecksWithLastResult)) {
-        if (!known.contains("check", row.text(0)) || !room.has_place("check")) continue;
-        const bool has_result = !row.is_null(4) && may_know_result(sight, row.view(7));
-        checks.push_back({{"name", row.text(0)},
-                          {"table", row.json(1)},
-                          {"severity", row.json(2)},
-                          {"description", row.json(3)},
-                          {"ok", has_result ? Json(row.integer(4) == 1) : Json()},
-                          {"violations", has_result ? row.json(5) : Json()},
-                          {"at", has_result ? row.json(6) : Json()},
-                          {"up", list_of(lineage.check_up, row.view(0))}});
+    for (const auto& check : check_states(db, sight, known.definitions())) {
+        if (!room.has_place("check")) continue;
+        const auto& result = check.result;
+        checks.push_back({{"name", check.name},
+                          {"table", check.table},
+                          {"severity", check.severity},
+                          {"description", check.description},
+                          {"ok", result ? Json(result->ok) : Json()},
+                          {"violations", result ? result->violations : Json()},
+                          {"at", result ? result->at : Json()},
+                          {"up", list_of(lineage.check_up, check.name)}});
     }
     return checks;
 }

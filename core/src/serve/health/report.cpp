@@ -82,18 +82,27 @@ Json counts(db::Connection& db, Known& known) {
     return {{"tables", tables}, {"views", views}};
 }
 
-// The last result counts, and only that of checks whose failure is an error.
-constexpr const char* kFailingChecks =
-    "SELECT k.name, k.sql, r.columns_read FROM _tavro_checks k CROSS JOIN _tavro_check_results r "
-    "ON r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) "
-    "WHERE r.ok=0 AND NOT r.outdated AND k.severity='error' ORDER BY r.id";
+struct Checks {
+    Json all = Json::array();
+    Names failing = {}, never_ran = {};
+};
 
-Names failing_checks(db::Connection& db, Known& known) {
-    Names names;
-    for (auto& row : db.query(kFailingChecks))
-        if (may_know_result(known.sight, row.view(2)) && known.definitions.contains(row.view(1)))
-            names.push_back(row.text(0));
-    return names;
+// The last result counts, and only that of checks whose failure is an error. That a table has changed since is no
+// problem, or no workspace at work would ever be well.
+Checks checks(db::Connection& db, Known& known) {
+    Checks checks;
+    for (const auto& [name, table, severity, description, result, never_ran] :
+         check_states(db, known.sight, known.definitions)) {
+        if (!result && !never_ran) continue;
+        checks.all.push_back({{"check", name},
+                              {"severity", severity},
+                              {"ok", result ? Json(result->ok) : Json()},
+                              {"last_run", result ? result->at : Json()},
+                              {"changed_since", result ? Json(result->changed_since) : Json::array()}});
+        if (never_ran) checks.never_ran.push_back(name);
+        if (result && !result->ok && severity == "error") checks.failing.push_back(name);
+    }
+    return checks;
 }
 
 Json sealed_tables(const StreamTableStates& tables, Parts& parts, Known& known) {
@@ -262,7 +271,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     const auto tables = parts.read("stream tables", StreamTableStates(),
                                    [&](auto& from) { return stream_table_states(from, known.sight); });
     const Json sealed = sealed_tables(tables, parts, known);
-    const auto failing = parts.read("checks", Names(), [&](auto& from) { return failing_checks(from, known); });
+    const auto checked = parts.read("checks", Checks(), [&](auto& from) { return checks(from, known); });
     const auto runs = parts.read("runs", none, [&](auto& from) { return last_runs(from, {caller}); });
     const auto ended = [&](RunStatus status) {
         return parts.read("runs", Names(), [&](auto& from) { return streams_left_with(status, from, {caller}); });
@@ -298,7 +307,9 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     }
     if (!tables.unknown.empty())
         problems.push_back({"these sealed tables cannot be read, so they may be stale", tables.unknown});
-    if (!failing.empty()) problems.push_back({"checks failing", failing});
+    if (!checked.failing.empty()) problems.push_back({"checks failing", checked.failing});
+    if (!checked.never_ran.empty())
+        problems.push_back({"checks that never ran (`check_run` runs them)", checked.never_ran, "unrun_checks"});
     for (const auto& schedule : stopped) problems.push_back({"schedule paused, " + schedule});
     if (!partial.empty()) {
         problems.push_back(
@@ -343,7 +354,8 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
         {"checked", true}, {"ok", problems.empty()}, {"problems", sentences}, {"policy_review_tasks", tasks}};
     report.update(counted);
     report.update({{"questions", questions},
-                   {"checks_failing", failing},
+                   {"checks_failing", checked.failing},
+                   {"checks", checked.all},
                    {"connectors_without_auth_check", unchecked},
                    {"connector_streams", runs},
                    {"mcp_tool_drift", changed},

@@ -49,6 +49,7 @@ Json define_view(ToolCall& call) {
 
 Json define_check(ToolCall& call) {
     const auto& args = call.args;
+    if (args.flag("remove")) return check_remove(call.caller, args.text("name"));
     return check_define(call.caller, {.name = args.text("name"),
                                       .table = args.text("table"),
                                       .sql = args.text("sql"),
@@ -78,7 +79,7 @@ std::vector<Tool> definition_tools() {
          [](ToolCall& call) { return view_refresh(call.caller, call.args.text("name")); }},
         {"view_drop", destructive, "Drop view", "schema",
          [](ToolCall& call) { return view_drop(call.caller, call.args.text("name")); }},
-        {"check_define", destructive, "Define check", "schema", define_check, "name"},
+        {"check_define", destructive | self_audited, "Define check", "schema", define_check, "name"},
         {"check_run", audit_policy, "Run check", "read",
          [](ToolCall& call) { return check_run(call.caller, call.args.texts("names")); }},
     };

@@ -18,6 +18,12 @@ Json run_import(ToolCall& call) {
                                     .settings = call.args.json()});
 }
 
+Json save_recipe(ToolCall& call) {
+    const auto name = call.args.text("name");
+    return call.args.flag("remove") ? import_recipe_remove(call.caller, name)
+                                    : import_recipe_save(call.caller, name, call.args.json());
+}
+
 }  // namespace
 
 std::vector<Tool> file_tools() {
@@ -38,9 +44,7 @@ std::vector<Tool> file_tools() {
                                   .header_line = header_line_of(call.args)});
          }},
         {"import_run", destructive, "Run import", "write", run_import},
-        {"import_recipe_save", destructive, "Save import recipe", "write",
-         [](ToolCall& call) { return import_recipe_save(call.caller, call.args.text("name"), call.args.json()); },
-         "name"},
+        {"import_recipe_save", destructive | self_audited, "Save import recipe", "write", save_recipe, "name"},
         {"import_recipe_get", read_only, "Get import recipe", "read",
          [](ToolCall& call) { return import_recipe_get(call.caller, call.args.text("name")); }},
         {"import_list", read_only, "List import", "read", [](ToolCall& call) { return import_list(call.caller); }},

@@ -47,7 +47,8 @@ TEST_F(SealGuards, OnlyTheOwnerWritesASealedTable) {
         refusal({}, "sales", "table_upsert"),
         "refused (table_upsert): 'sales' belongs to import:monthly (the import recipe 'monthly'): only that recipe "
         "loads it. Import with `import_run(recipe='monthly')`, or create a plain table (or a master view over it) for "
-        "your own data.");
+        "your own data. `import_recipe_save(name='monthly', remove=true)` takes the recipe away, and the table is open to "
+        "all again.");
     EXPECT_THAT(refusal("detached:crm/old", "old", "UPDATE"),
                 HasSubstr("read-only archive of the detached tool crm/old"));
     EXPECT_THAT(refusal("", "lost", "INSERT"), HasSubstr("'lost' is a sealed table owned by : only its owner"));

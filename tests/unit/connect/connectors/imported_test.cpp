@@ -58,6 +58,7 @@ TEST_F(Import, ReplacesObjectsOfAnyKindTogetherWithTheirCatalogueRows) {
     define_table(target, "other", "old");
     define_view(target, "b", "SELECT old FROM other", true);
     check_define({target, full_person()}, {"rule", "other", "SELECT 1 FROM other", "error", ""});
+    check_run({target, full_person()}, {});
     target.execute(R"(CREATE TABLE "C"(old); INSERT INTO _tavro_purged(table_name) VALUES('c'))");
     define_table(source, "b", "fresh");
     define_table(source, "c", "fresh");
@@ -71,6 +72,7 @@ TEST_F(Import, ReplacesObjectsOfAnyKindTogetherWithTheirCatalogueRows) {
     EXPECT_EQ(target.rows("SELECT table_name||'.'||name FROM _tavro_columns ORDER BY 1"),
               "a.fresh b.fresh c.fresh other.old");
     EXPECT_EQ(target.rows("SELECT object||'<'||depends_on FROM _tavro_deps ORDER BY 1"), "a<b rule<b");
+    EXPECT_EQ(target.rows("SELECT outdated FROM _tavro_check_results"), "1");
     EXPECT_EQ(target.rows("SELECT name FROM _tavro_matviews UNION ALL SELECT table_name FROM _tavro_purged "
                           "UNION ALL SELECT name FROM sqlite_master WHERE name GLOB '_tavro_mv_*'"),
               "a _tavro_mv_a");

@@ -14,7 +14,8 @@ TEST_F(WritebackCapturing, QueuesOneEntryForEachChangedRow) {
     EXPECT_THAT(answer["next"].dump(), HasSubstr("the provider has not answered yet"));
     answer.erase("next");
     EXPECT_EQ(json_text(answer),
-              R"({"table_rows":4,"rows_written":4,"pending":true,"outbox_id":1,"row_key":"a","outbox":[)"
+              R"({"table_rows":4,"rows_written":4,"pending":true,"repeated_keys":{"rows":1,"first":{"row":3,)"
+              R"("key":{"id":"a"}},"kept":"the last value of each column"},"outbox_id":1,"row_key":"a","outbox":[)"
               R"({"outbox_id":1,"row_key":"a","op":"update"},{"outbox_id":2,"row_key":")" +
                   pending + R"(","op":"create"}]})");
     EXPECT_EQ(entries("payload"),
@@ -24,7 +25,7 @@ TEST_F(WritebackCapturing, QueuesOneEntryForEachChangedRow) {
     EXPECT_EQ(entries("requested_by, approved_by"), "ana@example.com,boss ana@example.com,boss");
     EXPECT_EQ(rows("SELECT _sync_state FROM items ORDER BY _rowid_"), "pending_update synced pending_create");
 
-    EXPECT_EQ(json_text(upsert(R"([{"id":"b","name":"Bo"},{"id":"b"}])")),
+    EXPECT_EQ(json_text(upsert(R"([{"id":"b","name":"Bo"},{"id":"a"}])")),
               R"({"table_rows":2,"rows_written":2,"pending":false})");
     EXPECT_EQ(json_text(sql("UPDATE items SET name=name")), R"({"rows_affected":3})");
 }

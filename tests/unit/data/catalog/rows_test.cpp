@@ -44,10 +44,11 @@ class Rows : public testing::Test {
 
 TEST_F(Rows, AreInsertedOrUpdatedByKey) {
     EXPECT_EQ(json_text(upsert(R"([{"code":"a","amount":5,"note":{"x":1}},{"code":"b","paid":true},{"code":"a"}])")),
-              R"({"table":"orders","rows_written":3,"rows_deleted":0})");
+              R"({"table":"orders","rows_written":3,"rows_deleted":0,"repeated_keys":{"rows":1,)"
+              R"("first":{"row":2,"key":{"code":"a"}},"kept":"the last value of each column"}})");
     EXPECT_EQ(stored(), R"(a 5.0 {"x":1}|b 1)");
     EXPECT_EQ(history(), 2);
-    upsert(R"([{"code":"a","amount":5.0},{"amount":7,"code":"b"}])");
+    EXPECT_FALSE(upsert(R"([{"code":"a","amount":5.0},{"amount":7,"code":"b"}])").contains("repeated_keys"));
     EXPECT_EQ(stored(), R"(a 5.0 {"x":1}|b 7.0 1)");
     EXPECT_EQ(history(), 3);
 }

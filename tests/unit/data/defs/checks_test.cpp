@@ -75,6 +75,25 @@ TEST_F(Checks, ForgetWhatAnEarlierSqlFound) {
     EXPECT_EQ(current(), "[]");
 }
 
+TEST_F(Checks, CanBeTakenAway) {
+    define("big", "SELECT * FROM orders WHERE amount>5");
+    define("named", "SELECT * FROM customers WHERE name IS NULL");
+    check_run({shop, ana}, {});
+    const auto refusal = [&](const char* name, const Person& who) {
+        return error_of([&] { check_remove({shop, who}, name); });
+    };
+    EXPECT_THAT(refusal("big", person({"read", "schema"})), testing::HasSubstr("'destructive'"));
+    EXPECT_EQ(refusal("named", person({"read", "schema", "destructive"}, {"customers"})),
+              "check 'named' unknown. Checks: big.");
+    shop.execute("DROP TABLE orders; DELETE FROM _tavro_tables WHERE name='orders'");
+    check_remove({shop, ana}, "big");
+    EXPECT_EQ(shop.json_rows("SELECT name FROM _tavro_checks UNION ALL SELECT object FROM _tavro_deps"),
+              R"([["named"],["named"]])");
+    EXPECT_EQ(refusal("big", ana), "check 'big' unknown. Checks: named.");
+    define("big", "SELECT * FROM customers WHERE id>5");
+    EXPECT_EQ(shop.json_rows("SELECT ok FROM _tavro_check_results WHERE check_name='big' AND NOT outdated"), "[]");
+}
+
 TEST(ChecksDuringARefresh, AreStoredUnlessWhatTheyReadWasRedefined) {
     std::function<void(db::Connection&)> before_write;
     test::Space space({.install_functions = [&](Store&, db::Connection& db) {

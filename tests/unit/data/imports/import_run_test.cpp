@@ -628,6 +628,32 @@ TEST_F(Recipes, OwnTheirTables) {
     EXPECT_EQ(owner("sales"), "import:monthly");
 }
 
+TEST_F(Recipes, FreeTheirTablesWhenTheyAreTakenAway) {
+    table_define({space, full_person()}, {.name = "other", .columns = {{"id", "integer"}}, .primary_key = {"id"}});
+    save({{"table", "sales"}, {"key_columns", {"id"}}});
+    put("id;day\n1;12/30/2025\n");
+    load({{"recipe", "monthly"}});
+    load({{"recipe", "monthly"}, {"table", "other"}});
+    const auto remove = [&](const Person& who) { return import_recipe_remove({space, who}, "monthly"); };
+    EXPECT_THAT(error_of([&] { remove(person({"read", "write"})); }), StartsWith("'other' holds rows"));
+    const auto unknown = StartsWith("recipe 'monthly' unknown");
+    EXPECT_THAT(error_of([&] { remove(person({"read", "write", "destructive"}, {"sales", "other"})); }), unknown);
+
+    // Whoever does not see one of the tables cannot free it, and is not told of it.
+    const auto answer = remove(person({"read", "write", "destructive"}, {"other"}));
+    EXPECT_EQ(json_text(answer), R"({"recipe":"monthly","removed":true,"tables_freed":["sales"]})");
+    EXPECT_EQ(owner("sales") + owner("other"), "import:monthly");
+    EXPECT_EQ(json_text(remove(full_person())["tables_freed"]), R"(["other"])");
+    EXPECT_THAT(error_of([&] { remove(full_person()); }), unknown);
+
+    put("id;day\n2;01/02/2026\n");
+    load();
+    EXPECT_EQ(stored(), "1 2025-12-30|2 2026-02-01");
+    save({{"table", "sales"}, {"key_columns", {"id"}}});
+    load({{"recipe", "monthly"}});
+    EXPECT_EQ(stored(), "1 2025-12-30|2 2026-01-02") << "its earlier file shows how the dates of its files are written";
+}
+
 TEST_F(Recipes, ReadLaterFilesLikeTheEarlierOnes) {
     save({{"table", "sales"}, {"key_columns", {"id"}}});
     const Json monthly = {{"recipe", "monthly"}};

@@ -76,7 +76,13 @@ TEST_F(SqlFunctions, Scalars) {
         {"phone_norm('912 345 678','34')", "'+34912345678'"},
         {"phone_norm('34 912 345 678','+34')", "'+34912345678'"},
         {"phone_norm('442079460958')", "'+442079460958'"},
-        {"phone_norm('44207946095')", "'+3344207946095'"},
+        {"phone_norm('34 912 345 678')", "'+34912345678'"},
+        {"phone_norm('1-202-555-0123','33')", "'+12025550123'"},
+        {"phone_norm('331234567')", "'+33331234567'"},
+        {"phone_norm('0664 1234567','0043')", "'+436641234567'"},
+        {"phone_norm('0664 1234567','AT')", "NULL"},
+        {"phone_norm('664 1234567','AT')", "NULL"},
+        {"phone_norm('+43 664 1234567','AT')", "'+436641234567'"},
         {"phone_norm('12345')", "NULL"},
         {"phone_norm('00')", "NULL"},
 
@@ -133,14 +139,24 @@ TEST_F(SqlFunctions, Scalars) {
         {"to_date(' next week ')", "'next week'"},
         {"to_date('Tue  5 Mar 2024 02:30 pm','%a %e %b %Y %I:%M %p')", "'2024-03-05'"},
         {"to_date('03/05/24 14:30:00','%D %T')", "'2024-03-05'"},
+        {"to_date('2024-3-5','%F')", "'2024-03-05'"},
         {"to_date('2024','%Y %q')",
          "the date format '%Y %q' has the unknown field %q: known are %Y %y %m %b %B %d %e %j %a %A %H %I %p %M %S %D "
-         "%T, %.f and %%"},
+         "%F %T, %.f and %%"},
         {"to_date(' ')", "NULL"},
 
         {"tavro_import()", "NULL"},
     };
     for (const auto& [expression, expected] : cases) EXPECT_EQ(result(expression), expected) << expression;
+}
+
+// The guide names this way.
+TEST_F(SqlFunctions, ARateByWholeCentsIsRoundedAsOnPaper) {
+    EXPECT_EQ(*db.find<std::int64_t>(R"sql(
+WITH RECURSIVE cents(c) AS (SELECT 0 UNION ALL SELECT c+1 FROM cents WHERE c<20000),
+    prices AS (SELECT c, CAST(printf('%d.%02d', c/100, c%100) AS REAL) AS price FROM cents)
+SELECT count(*) FROM prices WHERE round(round(price * 100) * 19 / 100) / 100 <> (c*19 + 50) / 100 / 100.0)sql"),
+              0);
 }
 
 TEST_F(SqlFunctions, Aggregates) {

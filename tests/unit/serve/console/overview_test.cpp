@@ -55,7 +55,7 @@ TEST_F(ConsoleData, TheInventoryTellsWhatIsBuiltFromWhat) {
     console_demo_data(Caller::administrator(space));
     // The view has the name of the question, and reads one table less.
     view_define({space, full_person()}, {"demo_revenue", "SELECT id FROM demo_customers", "", true, {}});
-    EXPECT_EQ(console_inventory(caller())["checks"][0]["ok"], nullptr);
+    EXPECT_EQ(console_inventory(caller())["checks"][0]["violations"], 1);
     space.execute(
         "INSERT INTO _tavro_check_results(check_name,ok,violations,at) VALUES('demo_late_invoices',1,0,'then'),"
         "('demo_late_invoices',0,1,'now')");

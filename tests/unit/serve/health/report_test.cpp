@@ -25,7 +25,7 @@ TEST(WorkspaceHealth, ANewWorkspaceOnlyLacksABackup) {
     EXPECT_EQ(
         json_text(workspace_health_report({space, person({"read"})}, {})),
         R"({"checked":true,"ok":false,"problems":["no backup yet"],"policy_review_tasks":[],"tables":0,"views":0,)"
-        R"("questions":0,"checks_failing":[],"connectors_without_auth_check":[],"connector_streams":[],)"
+        R"("questions":0,"checks_failing":[],"checks":[],"connectors_without_auth_check":[],"connector_streams":[],)"
         R"("mcp_tool_drift":[],"mcp_connections":[],"sealed_tables":{"legacy_connector_tables_not_sealed":[],)"
         R"("stale_sealed_tables":[],"detached_tables":[],"objects_with_a_missing_source":[]},"last_backup":null,)"
         R"("encrypted_at_rest":true})");
@@ -70,11 +70,52 @@ TEST(WorkspaceHealth, NamesWhatTheDropOfATableBroke) {
     check_define(ana, {.name = "sound", .sql = "SELECT * FROM big WHERE 0"});
     question_define(ana, {.name = "sum", .base = "SELECT sum(a) AS value FROM orders"});
     question_define(ana, {.name = "one", .base = "SELECT 1 AS value"});
+    check_run(ana, {});
     make_backup(space, "manual");
     table_drop(ana, "orders");
     const auto report = workspace_health_report(ana, {});
     EXPECT_EQ(report["ok"], false);
     EXPECT_EQ(report["problems"], Json({"objects_with_a_missing_source: big, master, sound, sum"}));
+}
+
+TEST(WorkspaceHealth, SaysHowOldTheResultsOfChecksAre) {
+    Space space;
+    const Caller ana(space, full_person());
+    for (const char* table : {"orders", "refunds", "cities"})
+        table_define(ana, {.name = table, .columns = {{"a", "integer"}}});
+    view_define(ana, {.name = "sums", .sql = "SELECT a FROM orders UNION ALL SELECT a FROM refunds"});
+    view_define(ana, {.name = "kept", .sql = "SELECT a FROM cities", .persisted = true});
+    check_define(ana, {.name = "any", .sql = "SELECT * FROM sums WHERE a<0"});
+    check_define(ana, {.name = "kept", .sql = "SELECT * FROM kept WHERE a<0", .severity = "warning"});
+    check_define(ana, {.name = "paid", .sql = "SELECT a FROM refunds WHERE a>0"});
+    make_backup(space, "manual");
+    const auto report = [&](const Person& who = full_person()) { return workspace_health_report({space, who}, {}); };
+    EXPECT_EQ(report()["problems"], Json({"checks that never ran (`check_run` runs them): any, kept, paid"}));
+    EXPECT_EQ(json_text(report()["checks"][0]),
+              R"({"check":"any","severity":"error","ok":null,"last_run":null,"changed_since":[]})");
+
+    const auto changed = [&](const Person& who = full_person()) {
+        Json sources;
+        for (const auto& check : report(who)["checks"]) sources.push_back(check["changed_since"]);
+        return json_text(sources);
+    };
+    check_run(ana, {});
+    EXPECT_EQ(report()["checks"][0]["last_run"],
+              *store_reader(space)->find<std::string>("SELECT max(at) FROM _tavro_check_results"));
+    EXPECT_EQ(changed(), "[[],[],[]]");
+    space.execute("INSERT INTO refunds(a) VALUES(-1); INSERT INTO cities(a) VALUES(-1)");
+    EXPECT_EQ(changed(), R"([["refunds"],[],["refunds"]])") << "the rows of a persisted view stay as they are";
+    EXPECT_EQ(report()["ok"], true) << "no workspace at work would ever be well";
+    EXPECT_EQ(changed(person({"read"}, {"refunds.b"})), "[[],[]]") << "the change may be one of the hidden column";
+    view_refresh(ana, "kept");
+    EXPECT_EQ(changed(), R"([["refunds"],["kept"],["refunds"]])");
+
+    check_run(ana, {});
+    EXPECT_EQ(report()["problems"], Json({"checks failing: any"}));
+    EXPECT_EQ(changed(), "[[],[],[]]");
+    // As the last release stores them.
+    space.execute("UPDATE _tavro_check_results SET versions=NULL");
+    EXPECT_EQ(changed(), R"([["orders","refunds","sums"],["kept"],["refunds"]])");
 }
 
 TEST(WorkspaceHealth, NamesEveryTrouble) {
@@ -132,7 +173,7 @@ INSERT INTO _tavro_tasks(kind, reason) VALUES('policy_review', 'r'))sql");
         report["problems"],
         Json({"stale_sealed_tables: deals, calls, waiting", "objects_with_a_missing_source: map, per_city",
               "these sealed tables cannot be read, so they may be stale: lost", "checks failing: totals",
-              "no backup yet",
+              "checks that never ran (`check_run` runs them): per_city", "no backup yet",
               "the tool list of an MCP server changed since it was last looked at: mcp_notes_app "
               "(`connector_mcp_tools` shows it and acknowledges it)",
               "left.example is disconnected", "mcp.notes.example could not be reached (last success then)",

@@ -124,16 +124,18 @@ Json columns_of(db::Connection& db, const std::string& select) {
 }
 
 // Each result is stored with the columns that it came from, which decide who may hear of it: a view beneath the check
-// can be redefined before the run and again after it. For the same reason the result of a check is not stored when
-// anything that it reads was redefined during the run.
+// can be redefined before the run and again after it. For the same reason the result of a check is not stored when the
+// check, or anything that it reads, was redefined during the run.
 void store_results(const Caller& caller, const std::vector<Check>& checks, const Json& entries) try {
     if (checks.empty()) return;
     with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         for (std::size_t i = 0; i < checks.size(); ++i) {
             const auto& [name, select, severity, reads, versions] = checks[i];
-            if (definitions_read(db, select) != reads) {
-                spdlog::warn("the result of the check '{}' in '{}' is not recorded: what it reads changed meanwhile",
-                             name, caller.store.workspace());
+            const auto defined = db.find<std::string>("SELECT sql FROM _tavro_checks WHERE name=?", name);
+            if (defined != select || definitions_read(db, select) != reads) {
+                spdlog::warn(
+                    "the result of the check '{}' in '{}' is not recorded: it or what it reads changed meanwhile", name,
+                    caller.store.workspace());
                 continue;
             }
             const Json& entry = entries[i];

@@ -94,7 +94,7 @@ TEST_F(Checks, CanBeTakenAway) {
     EXPECT_EQ(shop.json_rows("SELECT ok FROM _tavro_check_results WHERE check_name='big' AND NOT outdated"), "[]");
 }
 
-TEST(ChecksDuringARefresh, AreStoredUnlessWhatTheyReadWasRedefined) {
+TEST(ChecksDuringARefresh, AreStoredUnlessTheyOrWhatTheyReadWereRedefined) {
     std::function<void(db::Connection&)> before_write;
     test::Space space({.install_functions = [&](Store&, db::Connection& db) {
         if (before_write && !sqlite3_db_readonly(db.handle(), "main")) std::exchange(before_write, nullptr)(db);
@@ -113,6 +113,7 @@ TEST(ChecksDuringARefresh, AreStoredUnlessWhatTheyReadWasRedefined) {
                            "CREATE VIEW kept AS SELECT * FROM _tavro_mv_kept; CREATE TABLE other(id);"),
               1);
     EXPECT_EQ(stored_after("DROP VIEW kept; CREATE VIEW kept AS SELECT * FROM people"), 1);
+    EXPECT_EQ(stored_after("UPDATE _tavro_checks SET sql='SELECT id FROM kept'"), 1);
 }
 
 // "No violations" in the part that one person sees would turn the health report green.

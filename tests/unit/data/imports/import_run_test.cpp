@@ -652,6 +652,13 @@ TEST_F(Recipes, FreeTheirTablesWhenTheyAreTakenAway) {
     save({{"table", "sales"}, {"key_columns", {"id"}}});
     load({{"recipe", "monthly"}});
     EXPECT_EQ(stored(), "1 2025-12-30|2 2026-01-02") << "its earlier file shows how the dates of its files are written";
+
+    remove(full_person());
+    table_define({space, full_person()},
+                 {.name = "fresh", .columns = {{"id", "integer"}, {"day", "date"}}, .primary_key = {"id"}});
+    save({{"table", "fresh"}, {"key_columns", {"id"}}});
+    EXPECT_TRUE(run(true, {{"recipe", "monthly"}, {"table", "fresh"}}).contains("date_order_assumed"))
+        << "what the files of another table show says nothing of this one's";
 }
 
 TEST(RecipesDuringAnImport, AreNotBroughtBackByIt) {

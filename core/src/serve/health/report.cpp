@@ -308,13 +308,8 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     if (!tables.unknown.empty())
         problems.push_back({"these sealed tables cannot be read, so they may be stale", tables.unknown});
     if (!checked.failing.empty()) problems.push_back({"checks failing", checked.failing});
-    if (!checked.never_ran.empty()) {
-        // A run by others does not count.
-        problems.push_back(
-            known.sight.sees_everything()
-                ? Problem{"checks that never ran (`check_run` runs them)", checked.never_ran, "unrun_checks"}
-                : Problem{"checks that nobody who sees all data has run yet", checked.never_ran});
-    }
+    if (!checked.never_ran.empty())
+        problems.push_back({"checks that never ran (`check_run` runs them)", checked.never_ran, "unrun_checks"});
     for (const auto& schedule : stopped) problems.push_back({"schedule paused, " + schedule});
     if (!partial.empty()) {
         problems.push_back(

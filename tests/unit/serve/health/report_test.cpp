@@ -93,9 +93,6 @@ TEST(WorkspaceHealth, SaysHowOldTheResultsOfChecksAre) {
     EXPECT_EQ(report()["problems"], Json({"checks that never ran (`check_run` runs them): any, kept, paid"}));
     EXPECT_EQ(json_text(report()["checks"][0]),
               R"({"check":"any","severity":"error","ok":null,"last_run":null,"changed_since":[]})");
-    const auto bo = person({"read"}, {"cities"});
-    check_run({space, bo}, {});
-    EXPECT_EQ(report(bo)["problems"], Json({"checks that nobody who sees all data has run yet: any, paid"}));
 
     const auto changed = [&](const Person& who = full_person()) {
         Json sources;

@@ -19,6 +19,7 @@ void measure_growth();
 void measure_imports();
 void measure_long_writes();
 void measure_masks();
+void measure_look_ups();
 void measure_meaning();
 void measure_overviews();
 void measure_packages();
@@ -64,6 +65,7 @@ constexpr Subject kSubjects[] = {
     {"transfer", measure_transfer},
     {"writeback", measure_writeback},
     {"policies", measure_policies},
+    {"look-ups", measure_look_ups},
     {"masks", measure_masks},
     {"sandbox", measure_sandbox},
     {"meaning", measure_meaning},

@@ -20,33 +20,27 @@ constexpr std::string_view kChanges = R"(
     SELECT id, at, actor, row_key, op, column_name, old, new, import_id FROM main._tavro_history
     WHERE {} AND json_valid(row_key) ORDER BY id DESC)";
 
-// The positions of the columns that kChanges selects.
-enum Field { kId, kAt, kActor, kRowKey, kOp, kColumn, kOld, kNew, kWrite };
+// The positions of the columns that kChanges selects, and of the first that kJudgedChanges adds.
+enum Field { kId, kAt, kActor, kRowKey, kOp, kColumn, kOld, kNew, kWrite, kShown };
 
-// Joins each change to its row as it stands now, and leaves out the rows that the caller does not see. The history's
+// Adds a column for each rule, which tells whether it shows the row of the change as that stands now. The history's
 // rows and columns get names with a blank, because a row condition may name any table and column that a person can
 // make. The name of the second clause makes SQLite read the conditions' names as it does in a policy's views
 // (third_party/patches).
-constexpr std::string_view kVisibleChanges = R"(
-    WITH "h changes"("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new", "h write") AS ({changes}),
-    _tp_changes AS (SELECT "h changes".* FROM "h changes" CROSS JOIN main.{table} AS t
-    WHERE {match} AND json_array({key}) = "h key" AND ({filter}))
+constexpr std::string_view kJudgedChanges = R"(
+    WITH "h changes"("h id", "h at", "h actor", "h key", "h op", "h column", "h old", "h new", "h write") AS ({}),
+    _tp_changes AS (SELECT "h changes".*, {} FROM "h changes")
     SELECT * FROM _tp_changes ORDER BY "h id" DESC)";
 
 // The masks to apply in turn; absent for a hidden column.
 using ColumnMasks = std::optional<std::vector<Mask>>;
 
-std::string visible_changes(const std::string& changes, const std::string& table, const std::vector<std::string>& keys,
-                            const std::vector<TeamRule>& rules) {
-    std::vector<std::string> filters, key, match;
-    for (const auto& rule : rules) filters.push_back(fmt::format("({})", rule.filter));
-    for (const auto& column : keys) key.push_back("t." + sql::ident(column));
-    if (key.empty()) key.push_back("t._rowid_");
-    for (std::size_t i = 0; i < key.size(); ++i)
-        match.push_back(fmt::format("{} IS json_extract(\"h key\", '$[{}]')", key[i], i));
-    return fmt::format(kVisibleChanges, fmt::arg("changes", changes), fmt::arg("table", sql::ident(table)),
-                       fmt::arg("match", join(match, " AND ")), fmt::arg("key", join(key, ",")),
-                       fmt::arg("filter", join(filters, " OR ")));
+std::string judged_changes(const std::string& changes, const std::string& table, const std::vector<std::string>& keys,
+                           const std::vector<TeamRule>& rules) {
+    const auto row = row_with_key(table, keys, R"("h changes"."h key")");
+    std::vector<std::string> shown;
+    for (const auto& rule : rules) shown.push_back(fmt::format("(SELECT {} FROM {})", shows_row(rule), row));
+    return fmt::format(kJudgedChanges, changes, join(shown, ", "));
 }
 
 // Shows the changes of one table to one person.
@@ -62,20 +56,33 @@ class HistoryReader {
           client_rule_(policy.client ? policy.client->spec.find(table) : nullptr),
           versions_(db, table, keys_, rules_) {}
 
+    // The pieces follow one another.
     void read(const HistoryPiece& piece, const TakeChange& take) {
-        auto statement = prepare(fmt::format(kChanges, piece.condition()));
-        piece.bind(statement);
-        while (statement.step()) {
-            auto change = shown_change(statement);
-            if (change && !take(statement.integer(kId), [&] { return std::move(*change); })) return;
+        if (!changes_) select_changes_before(piece);
+        while (has_next(piece.from)) {
+            next_ = Next::unread;
+            auto change = shown_change(*changes_);
+            if (change && !take(changes_->integer(kId), [&] { return std::move(*change); })) return;
         }
     }
 
   private:
+    // One statement reads the changes of all pieces, so that what the rules look up is looked up once.
+    void select_changes_before(const HistoryPiece& first) {
+        const HistoryPiece all{first.request, 0, first.before, false};
+        changes_ = prepare(fmt::format(kChanges, all.condition()));
+        all.bind(*changes_);
+    }
+
+    bool has_next(std::int64_t from) {
+        if (next_ == Next::unread) next_ = changes_->step() ? Next::read : Next::none;
+        return next_ == Next::read && changes_->integer(kId) >= from;
+    }
+
     db::Statement prepare(const std::string& changes) {
         if (rules_.empty()) return db_.prepare(changes);
         try {
-            return db_.prepare(visible_changes(changes, table_, keys_, rules_));
+            return db_.prepare(judged_changes(changes, table_, keys_, rules_));
         } catch (const db::Error& error) {
             // An interruption or a damaged page is no fault of the policy's SQL.
             if (error.primary_code() != SQLITE_ERROR) throw;
@@ -99,8 +106,12 @@ class HistoryReader {
     }
 
     std::optional<Json> shown_change(db::Statement& row) {
-        if (!rules_.empty() && is_of_an_earlier_row(row)) return std::nullopt;
-        const auto& version = versions_.around(row.text(kRowKey), row.integer(kId));
+        RowVersions::Shown now;
+        if (!rules_.empty()) {
+            now = versions_.judgement(row, kShown);
+            if (!shows(now) || is_of_an_earlier_row(row)) return std::nullopt;
+        }
+        const auto& version = versions_.around(row.text(kRowKey), row.integer(kId), now);
         const auto op = row.text(kOp);
         Json column = row.json(kColumn);
         Json before, after;
@@ -218,6 +229,8 @@ class HistoryReader {
     const std::vector<TeamRule> rules_;
     const TableRule* client_rule_;
     RowVersions versions_;
+    std::optional<db::Statement> changes_;  // newest first
+    enum class Next { unread, read, none } next_ = Next::unread;
     // The first change of each row that has its key now.
     std::map<std::string, std::int64_t> beginnings_;
 };

@@ -22,6 +22,13 @@ constexpr std::string_view kOlder = R"(
     SELECT id, op, column_name, old FROM main._tavro_history WHERE table_name=? AND row_key=? AND id<?
     ORDER BY id DESC)";
 
+// Judges the row that is asked about. With every step it reads the table of that row again and judges what stands there
+// by then. It never ends, so that what the rules look up is looked up once for all versions. The name of the second
+// clause makes SQLite read the rules' names as it does in a policy's views (third_party/patches).
+constexpr std::string_view kJudge = R"(
+    WITH RECURSIVE "h turns"("h turn") AS (SELECT 1 UNION ALL SELECT 1 FROM "h turns"),
+    _tp_row AS (SELECT {} FROM "h turns" CROSS JOIN {} AS t) SELECT * FROM _tp_row)";
+
 // Whether any of the rules may name the column. Their words are those of plain letters, so a name with others counts by
 // its parts.
 bool may_name(const std::set<std::string>& words, std::string_view column) {
@@ -49,6 +56,18 @@ std::string column_definition(db::Connection& db, const std::string& table, cons
 }
 
 }  // namespace
+
+std::string row_with_key(const std::string& table, const std::vector<std::string>& key_columns, std::string_view key) {
+    std::vector<std::string> values, match;
+    for (const auto& column : key_columns) values.push_back("t." + sql::ident(column));
+    if (values.empty()) values.push_back(fmt::format("t.{}", kRowNumber));
+    for (std::size_t i = 0; i < values.size(); ++i)
+        match.push_back(fmt::format("{} IS json_extract({}, '$[{}]')", values[i], key, i));
+    return fmt::format("main.{} AS t WHERE {} AND json_array({}) = {}", sql::ident(table), join(match, " AND "),
+                       join(values, ","), key);
+}
+
+std::string shows_row(const TeamRule& rule) { return fmt::format("CASE WHEN ({}) THEN 1 ELSE 0 END", rule.filter); }
 
 RowVersions::AskedRow::~AskedRow() {
     // The pool's next user of the connection writes nothing. Should this fail, the file is open for reading only.
@@ -84,34 +103,37 @@ void RowVersions::find_columns(const std::vector<TeamRule>& rules) {
 
 void RowVersions::prepare(const std::vector<TeamRule>& rules) {
     auto& db = asked_.db;
-    std::vector<std::string> names, stored, definitions, marks, flags, key, match;
+    std::vector<std::string> names, stored, definitions, marks, shown;
     for (const auto& column : columns_) {
         names.push_back(column.name == kRowNumber ? column.name : sql::ident(column.name));
         stored.push_back("t." + names.back());
         marks.emplace_back("?");
         if (column.name != kRowNumber) definitions.push_back(column_definition(db, table_, column.name));
     }
-    for (const auto& column : key_columns_) key.push_back("t." + sql::ident(column));
-    if (key.empty()) key.emplace_back("t._rowid_");
-    for (std::size_t i = 0; i < key.size(); ++i)
-        match.push_back(fmt::format("{} IS json_extract(?1, '$[{}]')", key[i], i));
-    for (const auto& rule : rules) flags.push_back(fmt::format("CASE WHEN ({}) THEN 1 ELSE 0 END", rule.filter));
+    for (const auto& rule : rules) shown.push_back(shows_row(rule));
 
     db.batch(fmt::format("PRAGMA query_only=OFF; DROP TABLE IF EXISTS {0}; CREATE TABLE {0}({1});", kAskedRow,
                          join(definitions, ", ")));
-    load_ = db.prepare(fmt::format("SELECT {} FROM main.{} AS t WHERE {} AND json_array({}) = ?1", join(stored, ", "),
-                                   sql::ident(table_), join(match, " AND "), join(key, ",")));
+    load_ = db.prepare(fmt::format("SELECT {} FROM {}", join(stored, ", "), row_with_key(table_, key_columns_, "?1")));
     older_ = db.prepare(kOlder);
     put_ = db.prepare(fmt::format("INSERT INTO {}({}) VALUES({})", kAskedRow, join(names, ", "), join(marks, ", ")));
-    // The name of the clause makes SQLite read the rules' names as it does in a policy's views (third_party/patches).
-    judge_ = db.prepare(
-        fmt::format("WITH _tp_row AS (SELECT {} FROM {} AS t) SELECT * FROM _tp_row", join(flags, ", "), kAskedRow));
+    // What a computed column held earlier is unknown, so no rule is asked about it.
+    if (!reads_computed_column_) judge_ = db.prepare(fmt::format(kJudge, join(shown, ", "), kAskedRow));
 }
 
-const RowVersions::Change& RowVersions::around(const std::string& row_key, std::int64_t id) {
+RowVersions::Shown RowVersions::judgement(const db::Statement& statement, int first) const {
+    Shown shown;
+    for (std::size_t i = 0; i < rules_; ++i) shown.push_back(statement.integer(first + static_cast<int>(i)) != 0);
+    return shown;
+}
+
+const RowVersions::Change& RowVersions::around(const std::string& row_key, std::int64_t id, const Shown& now) {
     if (always_) return *always_;
     auto found = rows_.find(row_key);
-    if (found == rows_.end()) found = rows_.emplace(row_key, load(row_key)).first;
+    if (found == rows_.end()) {
+        found = rows_.emplace(row_key, load(row_key)).first;
+        found->second.shown = now;
+    }
     while (id < found->second.first) undo_statement(row_key, found->second);
     return found->second.change;
 }
@@ -184,10 +206,7 @@ const RowVersions::Shown& RowVersions::shown(Row& row) {
     for (int i = 0; i < std::ssize(columns_); ++i) put_->bind(i + 1, row.values[i]);
     put_->step();
     put_->reset();
-    judge_->reset();
-    if (judge_->step())
-        for (std::size_t i = 0; i < rules_; ++i) (*row.shown)[i] = judge_->integer(static_cast<int>(i)) != 0;
-    judge_->reset();
+    if (judge_->step()) row.shown = judgement(*judge_, 0);
     return *row.shown;
 }
 

@@ -10,6 +10,11 @@
 
 namespace tavro {
 
+// SQL that finds the row to which the history gives such a key: what stands behind FROM. The row is `t`.
+std::string row_with_key(const std::string& table, const std::vector<std::string>& key_columns, std::string_view key);
+// SQL that gives 1 if the rule shows the row `t`, else 0.
+std::string shows_row(const TeamRule& rule);
+
 // What the rules of a caller's teams show of a table's rows as they were before and after each recorded change. A rule
 // reads other tables as they are now. Where the history cannot tell how a row was, no rule shows it.
 class RowVersions {
@@ -25,8 +30,12 @@ class RowVersions {
     RowVersions(db::Connection& db, std::string table, std::vector<std::string> key_columns,
                 const std::vector<TeamRule>& rules);
 
-    // For a change of a row that exists now. The changes of one row are asked for from the newest to the oldest.
-    const Change& around(const std::string& row_key, std::int64_t id);
+    // What a statement says that has a column for each rule, from that one on.
+    Shown judgement(const db::Statement& statement, int first) const;
+
+    // For a change of a row that exists and is shown so now. The changes of one row are asked for from the newest to
+    // the oldest.
+    const Change& around(const std::string& row_key, std::int64_t id, const Shown& now);
 
   private:
     // A column that a rule may read.

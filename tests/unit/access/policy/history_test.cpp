@@ -221,6 +221,54 @@ TEST_F(MaskedHistory, ShowsNothingOfAVersionThatTheRulesHide) {
     EXPECT_EQ(shown("t.status='published'"), "[1] update \"id\" \"3\" \"1\"\n");
 }
 
+// What a rule looks up may be a large table, and one page can ask about a thousand versions.
+TEST(MaskedHistoryOfManyVersions, LooksUpOnceWhatARuleAsks) {
+    int looked_up = 0;
+    test::PolicySpace space({.install_functions = [&](Store&, db::Connection& db) {
+        db.define("looked_up", 1, db::Purity::changing,
+                  [&](db::Call& call) { call.result(std::int64_t{++looked_up}); });
+    }});
+    with_writer(space, "system", [](db::Connection& db) { create_history_triggers(db, "people"); });
+    for (int i = 0; i < 60; ++i)
+        space.execute("UPDATE people SET region=iif(region='north','south','north'), salary=salary+1 WHERE id=1");
+    space.join_team("Sales", "ana@example.com");
+    space.policy(
+        "sales", "team", "Sales",
+        R"({"tables": {"people": {"rows": "region IN (SELECT region FROM main.owners WHERE looked_up(region)) AND id=1",
+                     "columns": {
+        "region" : "allow", "salary" : "allow"}
+}
+}
+})");
+    const auto page = table_history_masked({space, test::person({"read"})}, {.table = "people", .limit = 100});
+    EXPECT_EQ(page->at("changes").size(), 100U);
+    EXPECT_LE(looked_up, 2) << "once for the rows as they are, once for what they were";
+}
+
+TEST_F(MaskedHistory, KnowsARowOnlyAsItIsWhereARuleReadsAComputedColumn) {
+    space.execute(
+        "CREATE TABLE posts(id INTEGER PRIMARY KEY, level INTEGER, twice AS (level * 2), text TEXT);"
+        "INSERT INTO posts(id,level,text) VALUES(1,5,'best'),(2,1,'hidden');"
+        "INSERT INTO _tavro_tables(name,kind) VALUES('posts','table')");
+    record({{"posts", "[2]", "update", "text", "a", "hidden"},
+            {"posts", "[1]", "update", "text", "good", "better"},
+            {"posts", "[1]", "update", "text", "better", "best"}});
+    space.policy("sales", "team", "Sales",
+                 R"({"tables": {"posts": {"rows": "twice > 3", "columns": {"text": "allow"}}}})");
+    EXPECT_EQ(history("posts"), "[null] update \"text\" null \"best\"\n");
+}
+
+// A key may hold a NULL, and then it is no longer that of one row.
+TEST_F(MaskedHistory, TellsAChangeOnceWhereRowsShareAKey) {
+    space.execute(
+        "CREATE TABLE seats(room INTEGER, email TEXT, PRIMARY KEY(room, email));"
+        "INSERT INTO seats VALUES(4,NULL),(4,NULL); INSERT INTO _tavro_tables(name,kind) VALUES('seats','table')");
+    record({{"seats", "[4,null]", "update", "email", "x", nullptr}});
+    space.policy("sales", "team", "Sales",
+                 R"({"tables": {"seats": {"rows": "room > 0", "columns": {"room": "allow", "email": "allow"}}}})");
+    EXPECT_EQ(history("seats"), "[4,null] update \"email\" \"x\" null\n");
+}
+
 TEST_F(MaskedHistory, AClientPolicyMasksAfterTheTeam) {
     record({{"people", "[9]", "delete", nullptr, R"({"id":9,"name":"Eve Ford","salary":42,"email":"e"})", nullptr}});
     ana.client = "chat";

@@ -56,7 +56,7 @@ void ValuesSeen::add(const Json& value) {
         others_ = true;
     } else if (value.is_number_integer()) {
         const auto size = std::abs(value.get<double>());
-        large_ = large_ || size > 0x1p53;
+        large_ = large_ || size >= 0x1p53;  // a double holds 2^53 + 1 as 2^53
         others_ = others_ || size >= 0x1p63;
     } else {
         fractions_ = true;

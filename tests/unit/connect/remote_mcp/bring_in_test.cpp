@@ -273,15 +273,16 @@ TEST_F(McpBringIn, EveryFieldHasItsColumnWhereverItFirstAppears) {
 
 // The peer sends its JSON as it stands, with the digits of each number.
 TEST_F(McpBringIn, AColumnHoldsNumbersWhereAllValuesAreAndNoneWouldChange) {
-    records = json(R"([{"id":1,"total":1604.20,"paid":5,"big":1,"long":0.5,"code":"007"},)"
+    records = json(R"([{"id":1,"total":1604.20,"paid":5,"big":1,"long":0.5,"code":"007","odd":9007199254740993},)"
                    R"({"id":2,"total":999.54,"paid":null,"big":18446744073709551615,"long":0.12345678901234567891,)"
-                   R"("code":8},{"id":10,"total":7,"paid":6,"big":2,"long":1,"code":9}])");
+                   R"("code":8,"odd":0.5},{"id":10,"total":7,"paid":6,"big":2,"long":1,"code":9}])");
     remote.serve_structured({{"items", records}});
     const auto table = bare_text(bring_in().at("table"));
     const auto read = [&](const std::string& sql) { return rows(fmt::format(fmt::runtime(sql), table)); };
     EXPECT_EQ(read("SELECT max(id), max(total), sum(paid), typeof(big), typeof(long), typeof(code) FROM {}"),
               "10,1604.2,11,text,text,text");
     EXPECT_EQ(read("SELECT big, long, code FROM {} WHERE id=2"), "18446744073709551615,0.12345678901234567891,8");
+    EXPECT_EQ(read("SELECT odd FROM {} WHERE odd NOT NULL"), "9007199254740993 0.5");
 
     // A later run loses none of them.
     records[0].update({{"paid", 5.5}, {"total", "to be agreed"}});

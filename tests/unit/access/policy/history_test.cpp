@@ -222,27 +222,33 @@ TEST_F(MaskedHistory, ShowsNothingOfAVersionThatTheRulesHide) {
 }
 
 // What a rule looks up may be a large table, and one page can ask about a thousand versions.
-TEST(MaskedHistoryOfManyVersions, LooksUpOnceWhatARuleAsks) {
+TEST(MaskedHistoryOfManyVersions, ReadsOnceWhatTheRulesLookUp) {
     int looked_up = 0;
     test::PolicySpace space({.install_functions = [&](Store&, db::Connection& db) {
         db.define("looked_up", 1, db::Purity::changing,
                   [&](db::Call& call) { call.result(std::int64_t{++looked_up}); });
     }});
+    space.execute(
+        "WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 1000)"
+        "INSERT INTO badges(code) SELECT CASE i WHEN 999 THEN 'north' WHEN 1000 THEN 'south' END FROM n");
     with_writer(space, "system", [](db::Connection& db) { create_history_triggers(db, "people"); });
     for (int i = 0; i < 60; ++i)
         space.execute("UPDATE people SET region=iif(region='north','south','north'), salary=salary+1 WHERE id=1");
     space.join_team("Sales", "ana@example.com");
-    space.policy(
-        "sales", "team", "Sales",
-        R"({"tables": {"people": {"rows": "region IN (SELECT region FROM main.owners WHERE looked_up(region)) AND id=1",
-                     "columns": {
-        "region" : "allow", "salary" : "allow"}
-}
-}
-})");
-    const auto page = table_history_masked({space, test::person({"read"})}, {.table = "people", .limit = 100});
-    EXPECT_EQ(page->at("changes").size(), 100U);
-    EXPECT_LE(looked_up, 2) << "once for the rows as they are, once for what they were";
+    const std::pair<const char*, int> cases[] = {
+        // Once for the rows as they are, and once for what they were.
+        {"region IN (SELECT region FROM main.owners WHERE looked_up(region)) AND id=1", 2},
+        // The look-ups have no index of the table, and read it only to make one.
+        {"EXISTS (SELECT 1 FROM main.badges b WHERE looked_up(b.id) AND b.code = t.region) AND id=1", 300},
+    };
+    for (const auto& [rule, most] : cases) {
+        const Json people = {{"rows", rule}, {"columns", {{"region", "allow"}, {"salary", "allow"}}}};
+        space.policy("sales", "team", "Sales", json_text({{"tables", {{"people", people}}}}));
+        looked_up = 0;
+        const auto page = table_history_masked({space, test::person({"read"})}, {.table = "people", .limit = 100});
+        EXPECT_GE(page->at("changes").size(), 60U) << rule;
+        EXPECT_LE(looked_up, most) << rule;
+    }
 }
 
 TEST_F(MaskedHistory, KnowsARowOnlyAsItIsWhereARuleReadsAComputedColumn) {

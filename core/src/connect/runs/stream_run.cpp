@@ -258,11 +258,13 @@ class Run {
         return plan_.stream.write && plan_.stream.write->fetch && result_.script.calls < plan_.call_budget;
     }
 
+    std::string whose_memory() const { return request_.scheduled ? "" : person_.email; }
+
     sandbox::Outcome run_code() {
         const auto& stream = plan_.stream;
         if (stream.lane == "page" && uses_session(plan_.snapshot.spec()))
             return run_in_page(context_, stream.code, plan_.call_budget);
-        auto options = provider_options(context_, &lists_);
+        auto options = provider_options(context_, whose_memory(), &lists_);
         if (const auto& watermark = before_.watermark) options.cursor = beginning_after(*watermark);
         options.cursor_moved = [this] { return cursor_moved(); };
         options.state = before_.state;
@@ -321,7 +323,7 @@ class Run {
     // others would count as deleted, and a watermark would skip them for good.
     bool has_accepted_sign_in() {
         if (!plan_.snapshot.spec().auth_check) return true;
-        const auto check = check_sign_in(context_.providers, store_, plan_.snapshot, context_.cancel);
+        const auto check = check_sign_in(context_.providers, store_, plan_.snapshot, context_.person, context_.cancel);
         if (JsonView(check).flag("ok")) return true;
         result_.status = RunStatus::failed;
         result_.script.error = fmt::format(
@@ -333,7 +335,7 @@ class Run {
 
     // Page numbers can hide a record from a list that seems to stand still.
     void look_for_missing_records() {
-        const auto look = look_again(context_, run_, plan_.call_budget - result_.script.calls);
+        const auto look = look_again(context_, run_, whose_memory(), plan_.call_budget - result_.script.calls);
         result_.script.calls += look.calls;
         kept_ = look.kept;
         if (look.asked_for_all)
@@ -488,11 +490,11 @@ class Run {
 
 // Some services answer a token that has ended as they answer a stranger, with 200 and few records or none. A run would
 // take the others for deleted.
-std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, Store& store, const RunPlan& plan,
+std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, const Caller& caller, const RunPlan& plan,
                                              std::stop_token cancel) {
-    providers.connectors.tokens.forget_unsure(connection_key(store, plan.snapshot));
+    providers.connectors.tokens.forget_unsure(connection_key(caller.store, plan.snapshot));
     try {
-        return connection_call_context(providers, store, plan.snapshot, std::move(cancel));
+        return connection_call_context(providers, caller.store, plan.snapshot, caller.person.email, std::move(cancel));
     } catch (const SignInOver&) {
         throw;
     } catch (const CredentialsRefused& refusal) {
@@ -521,7 +523,7 @@ void note_secrets(Store& store, const ConnectionSnapshot& connection, const RunR
 RunResult run_stream(const RunServices& services, const Caller& caller, const RunRequest& request,
                      std::stop_token cancel) {
     const auto plan = plan_run(caller.store, request);
-    const auto context = sign_in(services.providers, caller.store, plan, std::move(cancel));
+    const auto context = sign_in(services.providers, caller, plan, std::move(cancel));
     auto result = Run(services.running, caller, request, plan, *context).execute();
     note_secrets(caller.store, plan.snapshot, result);
     if (is_mcp_connector(plan.snapshot.spec())) report_remote_run(*context, result);

@@ -264,15 +264,21 @@ TEST_F(MaskedHistory, KnowsARowOnlyAsItIsWhereARuleReadsAComputedColumn) {
     EXPECT_EQ(history("posts"), "[null] update \"text\" null \"best\"\n");
 }
 
-// A key may hold a NULL, and then it is no longer that of one row.
-TEST_F(MaskedHistory, TellsAChangeOnceWhereRowsShareAKey) {
+// A key may hold a NULL, and then it is no longer that of one row. Nothing tells which of them has changed.
+TEST_F(MaskedHistory, TellsAChangeOnceIfAllRowsOfItsKeyAreSeen) {
     space.execute(
-        "CREATE TABLE seats(room INTEGER, email TEXT, PRIMARY KEY(room, email));"
-        "INSERT INTO seats VALUES(4,NULL),(4,NULL); INSERT INTO _tavro_tables(name,kind) VALUES('seats','table')");
+        "CREATE TABLE seats(room INTEGER, email TEXT, price INTEGER, PRIMARY KEY(room, email));"
+        "INSERT INTO seats VALUES(4,NULL,20),(4,NULL,90);"
+        "INSERT INTO _tavro_tables(name,kind) VALUES('seats','table')");
     record({{"seats", "[4,null]", "update", "email", "x", nullptr}});
-    space.policy("sales", "team", "Sales",
-                 R"({"tables": {"seats": {"rows": "room > 0", "columns": {"room": "allow", "email": "allow"}}}})");
-    EXPECT_EQ(history("seats"), "[4,null] update \"email\" \"x\" null\n");
+    const auto shown = [&](const char* rule) {
+        const Json seats = {{"rows", rule}, {"columns", {{"room", "allow"}, {"email", "allow"}}}};
+        space.policy("sales", "team", "Sales", json_text({{"tables", {{"seats", seats}}}}));
+        return history("seats");
+    };
+    EXPECT_EQ(shown("price > 0"), "[4,null] update \"email\" \"x\" null\n");
+    EXPECT_EQ(shown("price < 50"), "");
+    EXPECT_EQ(shown("price > 50"), "");
 }
 
 TEST_F(MaskedHistory, AClientPolicyMasksAfterTheTeam) {

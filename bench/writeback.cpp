@@ -83,8 +83,16 @@ void measure_writeback() {
     measure_capture_and_list();
     measure_sending();
     test::Server idle;
-    print_row("a tick with nothing to send",
-              repeat(500ms, [&] { idle.state.outbox_sender.tick(idle.state.registry.default_store()); }));
+    print_row("a tick with nothing to send", repeat(500ms, [&] { idle.state.outbox_sender.tick(idle.store); }));
+    with_writer(idle.store, "system", [](db::Connection& db) {
+        db.batch(
+            "WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n+1 FROM numbers WHERE n<100000) "
+            "INSERT INTO _tavro_outbox(table_name,connector,stream,op,row_key,payload,idempotency_key,requested_by) "
+            "SELECT 'items','crm','items','update',n,'{}',n,'ana' FROM numbers");
+    });
+    print_row("lines of an outbox with 100,000 entries", repeat(500ms, [&] { due_outbox_lines(idle.store); }));
+    print_row("next entries of such a line",
+              repeat(500ms, [&] { due_outbox_entries(idle.store, {"crm", "default"}, {}); }));
 }
 
 }  // namespace tavro::bench

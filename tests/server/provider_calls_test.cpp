@@ -1,8 +1,12 @@
+#include <fmt/format.h>
+
 #include <csignal>
+#include <list>
 #include <thread>
 
 #include "base/crypto.h"
 #include "support/provider_server.h"
+#include "support/raw_socket.h"
 
 namespace tavro::test {
 namespace {
@@ -229,6 +233,34 @@ TEST_F(ProviderCalls, NeedAUsableConnection) {
     define("{}");
     EXPECT_EQ(refusal(R"({"connection":"other"})"), "no connection 'other' on crm");
     EXPECT_TRUE(provider.requests().empty());
+}
+
+// Ana's agent asks for more than the service takes in a minute, and Bo asks once in a while.
+TEST_F(ProviderCalls, OfOnePersonLeaveTurnsAndThreadsToAnother) {
+    define(R"({"rate_limit":{"per_minute":300}})");
+    const auto request =
+        json_text({{"jsonrpc", "2.0"},
+                   {"id", 1},
+                   {"method", "tools/call"},
+                   {"params", {{"name", "connector_call"}, {"arguments", {{"connector", "crm"}, {"path", "/ana"}}}}}});
+    const auto message = fmt::format(
+        "POST /mcp HTTP/1.1\r\nHost: localhost\r\nAuthorization: Bearer {}\r\nX-Tavro-Person: ana@example.com\r\n"
+        "Content-Type: application/json\r\nContent-Length: {}\r\n\r\n{}",
+        kServiceToken, request.size(), request);
+    std::list<RawSocket> greedy;
+    for (int i = 0; i < 200; ++i) ASSERT_TRUE(greedy.emplace_back(server.port()).send(message));
+    provider.wait_for_requests(3, "/ana");
+
+    Agent bo(server, "bo@example.com");
+    const auto sent_before = provider.requests("/ana").size();
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(bo.call("connector_call", {{"connector", "crm"}, {"path", "/bo"}})["status"], 200);
+    EXPECT_LE(provider.requests("/ana").size() - sent_before, 8U);
+
+    greedy.clear();
+    const auto left = std::chrono::steady_clock::now();
+    EXPECT_EQ(call(R"({"path":"/again"})")["status"], 200);
+    EXPECT_LT(std::chrono::steady_clock::now() - left, std::chrono::seconds(10)) << "they held 40 seconds of slots";
 }
 
 TEST_F(ProviderCalls, DoNotHoldUpWritesOrAStop) {

@@ -93,6 +93,20 @@ std::string select_by_history_key(db::Connection& db, const std::string& table) 
     return fmt::format("SELECT _rowid_, * FROM {} WHERE {}", sql::ident(table), join(conditions, " AND "));
 }
 
+std::string waiting_changes_of(std::string_view person) {
+    return fmt::format(
+        "(SELECT total(entries) FROM _tavro_outbox_totals AS totals WHERE totals.table_name=_tavro_outbox.table_name "
+        "AND totals.status='queued' AND totals.requested_by={})",
+        person);
+}
+
+// An entry that several people have changed waits in the queue of whoever has fewer changes waiting, since its turn
+// comes first there.
+const std::string kJoin = fmt::format(
+    "UPDATE _tavro_outbox SET payload=?1, status='queued', error=NULL, next_at=datetime('now'), idempotency_key=?2, "
+    "attempts=CASE WHEN status='failed' THEN 0 ELSE attempts END, joined_by=iif({} < {}, ?3, joined_by) WHERE id=?4",
+    waiting_changes_of("?3"), waiting_changes_of("coalesce(_tavro_outbox.joined_by,_tavro_outbox.requested_by)"));
+
 // The capture of the rows of one table.
 class TableCapture {
   public:
@@ -228,11 +242,8 @@ class TableCapture {
             if (payload.tried) payload.defer(change.column);
         }
         if (payload.tried) std::ranges::for_each(changed.blind, [&](const auto& column) { payload.defer(column); });
-        sql_.run(
-            "UPDATE _tavro_outbox SET payload=?, status='queued', error=NULL, next_at=datetime('now'), "
-            "idempotency_key=?, "
-            "attempts=CASE WHEN status='failed' THEN 0 ELSE attempts END WHERE id=?",
-            payload.text(), entry.was_sent ? entry.idempotency_key : new_idempotency_key(), entry.id);
+        sql_.run(kJoin, payload.text(), entry.was_sent ? entry.idempotency_key : new_idempotency_key(),
+                 sight_.person().email, entry.id);
         set_sync_state(sql_, table_, entry.row, pending_state(entry.op));
         return captured(entry.id, entry.op, entry.row);
     }

@@ -1,5 +1,6 @@
 #include "outbox/sending.h"
 
+#include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
 #include "base/text.h"
@@ -15,9 +16,31 @@ namespace {
 constexpr std::size_t kLongestError = 400;
 constexpr const char* kUnrecorded = "a send has not ended, or its outcome cannot be recorded. Is the disk full?";
 const std::string kStuck = "status='sending' AND coalesce(NOT " + sql::is_recent("sent_at", "'90 seconds'") + ", 1)";
-// No entry waits for longer than an hour.
-const std::string kDue = "status='queued' AND " + sql::is_over("next_at", "'1 hour'");
+// No entry waits for longer than this.
+constexpr const char* kLongestWait = "'1 hour'";
+const std::string kDue = "status='queued' AND " + sql::is_over("next_at", kLongestWait);
 const std::string kOfLine = " AND connector=? AND coalesce(connection,'default')=?";
+
+// The name of the queue in which an entry waits, as the index has it. Those of a line begin alike.
+constexpr const char* kQueue =
+    "connector || char(10) || coalesce(connection,'default') || char(10) || stream || char(10) || "
+    "coalesce(joined_by,requested_by,'')";
+
+std::string first_of_queue(const std::string& condition) {
+    return "(SELECT id FROM waiting WHERE queue=name AND " + condition +
+           " AND id NOT IN (SELECT value FROM json_each(?3)) ORDER BY next_at, id LIMIT 1)";
+}
+
+// The first due entry of each queue whose name lies between two texts, without those of a JSON list. It steps from one
+// queue to the next, so it takes no longer where many entries wait.
+const std::string kFirstOfQueues = fmt::format(
+    "WITH RECURSIVE waiting(queue, id, next_at) AS "
+    "(SELECT {}, id, next_at FROM _tavro_outbox INDEXED BY _tavro_outbox_queues WHERE status='queued'), "
+    "queues(name) AS (SELECT min(queue) FROM waiting WHERE queue>?1 AND queue<?2 UNION ALL "
+    "SELECT (SELECT min(queue) FROM waiting WHERE queue>name AND queue<?2) FROM queues WHERE name IS NOT NULL) "
+    "SELECT id, stream, coalesce(joined_by,requested_by,''), connector, coalesce(connection,'default') "
+    "FROM queues JOIN _tavro_outbox ON id=coalesce({}, {}) ORDER BY next_at, id",
+    kQueue, first_of_queue(sql::has_come("next_at")), first_of_queue(sql::lies_too_far_ahead("next_at", kLongestWait)));
 
 // Whoever frees the name of a table cancels its entries, also one that is being sent. The rows that have the name since
 // are others, so what becomes of the send is not recorded.
@@ -41,13 +64,12 @@ void record_outcome(Store& store, const OutboxEntry& entry, const std::function<
 
 }  // namespace
 
-std::vector<OutboxLine> due_outbox_lines(Store& store) {
-    std::vector<OutboxLine> lines;
+std::set<OutboxLine> due_outbox_lines(Store& store) {
+    std::set<OutboxLine> lines;
     auto db = store_reader(store);
-    for (auto& row :
-         db->query("SELECT connector, coalesce(connection,'default') FROM _tavro_outbox WHERE " + kDue +
-                   " UNION SELECT connector, coalesce(connection,'default') FROM _tavro_outbox WHERE " + kStuck))
-        lines.push_back({row.text(0), row.text(1)});
+    for (auto& row : db->query(kFirstOfQueues, "", "\U0010FFFF", "[]")) lines.insert({row.text(3), row.text(4)});
+    for (auto& row : db->query("SELECT connector, coalesce(connection,'default') FROM _tavro_outbox WHERE " + kStuck))
+        lines.insert({row.text(0), row.text(1)});
     return lines;
 }
 
@@ -67,14 +89,12 @@ void requeue_stuck_entries(Store& store, const OutboxLine& line) {
     });
 }
 
-std::vector<DueEntry> due_outbox_entries(Store& store, const OutboxLine& line,
-                                         const std::vector<std::string>& waiting_streams) {
+std::vector<DueEntry> due_outbox_entries(Store& store, const OutboxLine& line, const std::vector<std::int64_t>& tried) {
     std::vector<DueEntry> entries;
+    const auto name = line.connector + "\n" + line.connection;
     auto db = store_reader(store);
-    for (auto& row : db->query("SELECT id, stream FROM _tavro_outbox WHERE " + kDue + kOfLine +
-                                   " AND stream NOT IN (SELECT value FROM json_each(?)) ORDER BY next_at, id LIMIT ?",
-                               line.connector, line.connection, text_list_json(waiting_streams), kMostDueEntries))
-        entries.push_back({row.integer(0), row.text(1)});
+    for (auto& row : db->query(kFirstOfQueues, name + "\n", name + "\v", json_text(Json(tried))))
+        entries.push_back({row.integer(0), row.text(1), row.text(2)});
     return entries;
 }
 

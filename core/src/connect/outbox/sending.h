@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,7 +23,7 @@ struct OutboxLine {
     auto operator<=>(const OutboxLine&) const = default;
 };
 // Those with entries that are due, or whose send began more than 90 seconds ago and was never recorded.
-std::vector<OutboxLine> due_outbox_lines(Store& store);
+std::set<OutboxLine> due_outbox_lines(Store& store);
 
 // For a line of which nothing is being sent: queues the unrecorded sends again, and keeps their tries.
 void requeue_stuck_entries(Store& store, const OutboxLine& line);
@@ -30,12 +31,12 @@ void requeue_stuck_entries(Store& store, const OutboxLine& line);
 struct DueEntry {
     std::int64_t id;
     std::string stream;
+    std::string person;
 };
-inline constexpr std::size_t kMostDueEntries = 20;
-// The line's first entries that are due, without those of the streams that have to wait. One that was put off stands
-// behind those that waited meanwhile, so that a record of which the provider always says "later" holds up no other.
-std::vector<DueEntry> due_outbox_entries(Store& store, const OutboxLine& line,
-                                         const std::vector<std::string>& waiting_streams);
+// Of each person and stream the first of the line's entries that are due, without those that were `tried` just now. One
+// that was put off stands behind those that waited meanwhile, so that a record of which the provider always says
+// "later" holds up no other.
+std::vector<DueEntry> due_outbox_entries(Store& store, const OutboxLine& line, const std::vector<std::int64_t>& tried);
 
 struct OutboxTrouble {
     std::string connector, stream;

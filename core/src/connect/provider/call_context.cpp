@@ -60,11 +60,12 @@ std::vector<std::string> secrets_of(const ConnectionSnapshot& snapshot) {
 }  // namespace
 
 ProviderCallContext::ProviderCallContext(Providers& providers, Store& store, ConnectionSnapshot snapshot,
-                                         std::stop_token cancel, std::optional<WriteContext> write)
+                                         std::string person, std::stop_token cancel, std::optional<WriteContext> write)
     : providers(providers),
       store(store),
       snapshot(std::move(snapshot)),
       net_key(connection_key(store, this->snapshot)),
+      person(std::move(person)),
       cancel(std::move(cancel)),
       write(std::move(write)),
       mask_(std::make_shared<SecretMask>(secrets_of(this->snapshot))) {}

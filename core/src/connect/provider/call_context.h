@@ -61,14 +61,17 @@ enum class LastCall {
 // by a std::shared_ptr, because a sign-in request keeps it after its caller has stopped waiting.
 class ProviderCallContext : public std::enable_shared_from_this<ProviderCallContext> {
   public:
-    ProviderCallContext(Providers& providers, Store& store, ConnectionSnapshot snapshot, std::stop_token cancel,
-                        std::optional<WriteContext> write = {});
+    ProviderCallContext(Providers& providers, Store& store, ConnectionSnapshot snapshot, std::string person,
+                        std::stop_token cancel, std::optional<WriteContext> write = {});
 
     Providers& providers;
     Store& store;
     const ConnectionSnapshot snapshot;
     // The key of the connection's tokens, pacing and counters.
     const ConnectionKey net_key;
+    // Whose turn the calls take at the provider: that of a person, of the schedules or of the outbox. Empty where
+    // nobody is named.
+    const std::string person;
     // Ends requests and waits with the Error "cancelled".
     const std::stop_token cancel;
     const std::optional<WriteContext> write;

@@ -63,14 +63,15 @@ Outcome ask_mcp_server(ProviderCallContext& context) {
     }
 }
 
-Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
+Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, const std::string& person,
+                      std::stop_token cancel) {
     const bool is_mcp = is_mcp_connector(snapshot.spec());
     if (!is_mcp && !snapshot.spec().auth_check)
         return {
             std::nullopt,
             "this connector declares no auth_check: add one (a read that needs the least permission of the sign-in)"};
     try {
-        const auto context = connection_call_context(providers, store, snapshot, cancel);
+        const auto context = connection_call_context(providers, store, snapshot, person, cancel);
         return is_mcp ? ask_mcp_server(*context) : ask_web_api(*context);
     } catch (const SignInRefused& refusal) {
         return {CheckOutcome::refused, refusal.what()};
@@ -81,9 +82,10 @@ Outcome check_outcome(Providers& providers, Store& store, const ConnectionSnapsh
     }
 }
 
-Outcome recorded_check(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
+Outcome recorded_check(Providers& providers, Store& store, const ConnectionSnapshot& snapshot,
+                       const std::string& person, std::stop_token cancel) {
     if (!snapshot.exists) throw Error(no_connection_text(snapshot.connector.name, snapshot.connection));
-    auto outcome = check_outcome(providers, store, snapshot, std::move(cancel));
+    auto outcome = check_outcome(providers, store, snapshot, person, std::move(cancel));
     if (outcome.verdict) record_connection_check(store, snapshot, *outcome.verdict, outcome.detail);
     return outcome;
 }
@@ -91,12 +93,13 @@ Outcome recorded_check(Providers& providers, Store& store, const ConnectionSnaps
 }  // namespace
 
 bool connection_is_refused(Providers& providers, Store& store, const ConnectionSnapshot& snapshot,
-                           std::stop_token cancel) {
-    return recorded_check(providers, store, snapshot, std::move(cancel)).verdict == CheckOutcome::refused;
+                           const std::string& person, std::stop_token cancel) {
+    return recorded_check(providers, store, snapshot, person, std::move(cancel)).verdict == CheckOutcome::refused;
 }
 
-Json check_sign_in(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel) {
-    const auto outcome = recorded_check(providers, store, snapshot, std::move(cancel));
+Json check_sign_in(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, const std::string& person,
+                   std::stop_token cancel) {
+    const auto outcome = recorded_check(providers, store, snapshot, person, std::move(cancel));
     return {{"connector", snapshot.connector.name},
             {"connection", snapshot.connection},
             {"checked", outcome.verdict.has_value()},
@@ -110,7 +113,7 @@ Json connection_check(Providers& providers, const Caller& caller, std::string_vi
     require_right(caller.person, "read");
     const auto snapshot = read_connection(caller.store, connector, connection);
     const bool sees_account = sees_connector_whole(caller.sight(), snapshot.connector);
-    Json answer = check_sign_in(providers, caller.store, snapshot, std::move(cancel));
+    Json answer = check_sign_in(providers, caller.store, snapshot, caller.person.email, std::move(cancel));
     if (!sees_account) answer["account"] = nullptr;
     return answer;
 }

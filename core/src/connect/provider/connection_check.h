@@ -1,6 +1,7 @@
 #pragma once
 
 #include <stop_token>
+#include <string>
 #include <string_view>
 
 #include "connections/connection_changes.h"
@@ -15,11 +16,12 @@ Json connection_check(Providers& providers, const Caller& caller, std::string_vi
                       std::string_view connection, std::stop_token cancel);
 
 // The same check with its account, for the server's own decisions.
-Json check_sign_in(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, std::stop_token cancel);
+Json check_sign_in(Providers& providers, Store& store, const ConnectionSnapshot& snapshot, const std::string& person,
+                   std::stop_token cancel);
 
 // The same check, for whoever only asks whether the provider refuses the secrets or the sign-in of the connection.
 bool connection_is_refused(Providers& providers, Store& store, const ConnectionSnapshot& snapshot,
-                           std::stop_token cancel);
+                           const std::string& person, std::stop_token cancel);
 
 // `save_connection`, and under `check` the check of the connection when secrets were given.
 Json connection_save(Providers& providers, const Caller& caller, std::string_view connector, const ConnectionForm& form,

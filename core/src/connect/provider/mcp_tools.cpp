@@ -111,7 +111,8 @@ Json connector_mcp_tools(Providers& providers, const Caller& caller, std::string
     require_connector_whole(caller.sight(), snapshot.connector);
     if (!is_mcp_connector(snapshot.spec()))
         throw Error(fmt::format("'{}' is a web API connector (base_url), not an MCP server", connector));
-    const auto context = connection_call_context(providers, caller.store, std::move(snapshot), std::move(cancel));
+    const auto context =
+        connection_call_context(providers, caller.store, std::move(snapshot), caller.person.email, std::move(cancel));
     const Json tools = connector_mcp_list(*context);
 
     Json drift;
@@ -133,7 +134,7 @@ std::shared_ptr<ProviderCallContext> mcp_server_call_context(Providers& provider
     const auto address = check_address(server.address, "mcp_url", providers.http.local_addresses(), cancel);
     const auto stored = server.token.empty() ? mcp_server_connection(store, address) : std::nullopt;
     const auto context = std::make_shared<ProviderCallContext>(
-        providers, store, stored && has_mcp_sign_in(*stored) ? *stored : probe_connection(address, server.token),
+        providers, store, stored && has_mcp_sign_in(*stored) ? *stored : probe_connection(address, server.token), "",
         std::move(cancel));
     try {
         if (uses_stored_sign_in(*context)) mcp_access_token(*context);

@@ -92,7 +92,7 @@ std::string connected_text(ProviderCallContext& context, std::string account) {
     const auto now = read_connection(context.store, context.net_key.connector, context.net_key.connection);
     record_connection_works(context.store, now);
     if (account.empty() && now.spec().auth_check && now.spec().auth_check->account_path) {
-        const auto check = check_sign_in(context.providers, context.store, now, context.cancel);
+        const auto check = check_sign_in(context.providers, context.store, now, context.person, context.cancel);
         account = JsonView(check).text("account");
         note_account(context.store, now, account);
     }
@@ -143,7 +143,7 @@ OAuthOutcome connector_oauth_callback(Providers& providers, Store& store, const 
             abridged(callback.refusal.empty() ? callback.error : callback.refusal, kMostRefusalCharacters)));
     require_ready_for_sign_in(snapshot);
     const auto context =
-        std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(cancel));
+        std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), "", std::move(cancel));
     auto account = oauth2_redeem_code(*context, {callback.code, callback.redirect_uri, pending.verifier});
     record_audit(store, "system", "oauth_connected", "ok", pending.connector + "/" + pending.connection);
     return {.sentence = connected_text(*context, std::move(account)),

@@ -109,31 +109,36 @@ milliseconds net_backoff_ms(milliseconds first, int try_index, std::optional<std
     return std::max<milliseconds>(delay, seconds(retry_after_s.value_or(0)));
 }
 
-bool Pacing::net_pace(const ConnectionKey& key, std::int64_t per_minute, const std::stop_token& cancel) {
-    if (!wait_until(key, blocked_until(key), cancel)) return false;
-    return per_minute <= 0 || wait_until(key, reserve_slot(key, milliseconds(60'000 / per_minute)), cancel);
+Pacing::Waiting* Pacing::Entry::next() {
+    const auto found = std::ranges::min_element(waiting, {}, [](const Waiting& one) { return one.last_slot; });
+    return found == waiting.end() ? nullptr : &*found;
 }
 
-Deadline Pacing::blocked_until(const ConnectionKey& key) {
-    const std::lock_guard lock(mutex_);
-    return entries_[key].blocked_until;
-}
+bool Pacing::net_pace(const ConnectionKey& key, const std::string& person, std::int64_t per_minute,
+                      const std::stop_token& cancel) {
+    const milliseconds interval(per_minute > 0 ? 60'000 / per_minute : 0);
+    std::unique_lock lock(mutex_);
+    Entry& entry = entries_[key];
+    const auto self = entry.waiting.emplace(entry.waiting.end(), entry.last_slots[person]);
+    const auto is_next = [&] { return entry.next() == &*self; };
+    const auto free_from = [&] { return std::max(entry.blocked_until, entry.last_slot + interval); };
 
-Deadline Pacing::reserve_slot(const ConnectionKey& key, milliseconds interval) {
-    const std::lock_guard lock(mutex_);
-    auto& slot = entries_[key].last_slot;
-    slot = slot ? std::max(steady_clock::now(), *slot + interval) : steady_clock::now();
-    return *slot;
-}
-
-bool Pacing::wait_until(const ConnectionKey& key, Deadline deadline, const std::stop_token& cancel) {
-    const auto start = steady_clock::now();
-    if (deadline <= start) return !cancel.stop_requested();
-    const bool slept = sleep_until(cancel, deadline);
-    const auto waited = std::min(steady_clock::now(), deadline) - start;
-    const std::lock_guard lock(mutex_);
-    entries_[key].stats.waited_ms += duration_cast<milliseconds>(waited).count();
-    return slept;
+    const auto arrived = steady_clock::now();
+    auto now = arrived;
+    while (!cancel.stop_requested() && !(is_next() && now >= free_from())) {
+        // Only the next one watches the clock. Whoever arrives before the slot does may still come first.
+        if (is_next())
+            self->wake.wait_until(lock, cancel, free_from(), [] { return false; });
+        else
+            self->wake.wait(lock, cancel, is_next);
+        now = steady_clock::now();
+    }
+    const bool may_go = !cancel.stop_requested();
+    if (may_go) self->last_slot = entry.last_slot = now;
+    entry.waiting.erase(self);
+    if (auto* next = entry.next()) next->wake.notify_one();
+    entry.stats.waited_ms += duration_cast<milliseconds>(now - arrived).count();
+    return may_go;
 }
 
 void Pacing::net_record_answer(const ConnectionKey& key, std::optional<int> status, const RateLimitHeaders& announced) {

@@ -1,10 +1,13 @@
 #pragma once
 
 #include <chrono>
+#include <condition_variable>
 #include <cstdint>
+#include <list>
 #include <map>
 #include <mutex>
 #include <optional>
+#include <string>
 
 #include "base/cancel.h"
 #include "connections/token_cache.h"
@@ -51,9 +54,11 @@ std::chrono::milliseconds net_backoff_ms(std::chrono::milliseconds first, int tr
 // Spaces and counts the requests of each connection. Nobody sleeps under its lock.
 class Pacing {
   public:
-    // Waits while the provider's window is used up, then for the next slot under the declared rate (0: none). False
-    // when cancelled.
-    [[nodiscard]] bool net_pace(const ConnectionKey& key, std::int64_t per_minute, const std::stop_token& cancel);
+    // Waits while the provider's window is used up, then for a slot under the declared rate (0: none). People take
+    // turns: whoever had their last slot longest ago gets the next one. It is given when it comes and not before, so
+    // whoever leaves loses none. False when cancelled.
+    [[nodiscard]] bool net_pace(const ConnectionKey& key, const std::string& person, std::int64_t per_minute,
+                                const std::stop_token& cancel);
 
     // A request that got no answer has no status and announces nothing.
     void net_record_answer(const ConnectionKey& key, std::optional<int> status, const RateLimitHeaders& announced);
@@ -62,15 +67,19 @@ class Pacing {
     HostNetStats net_stats_snapshot(const ConnectionKey& key);
 
   private:
+    struct Waiting {
+        Deadline& last_slot;  // of the person
+        std::condition_variable_any wake = {};
+    };
     struct Entry {
         Deadline blocked_until;
-        std::optional<Deadline> last_slot;
+        Deadline last_slot = Deadline::min();
+        std::map<std::string, Deadline> last_slots;  // by person
+        std::list<Waiting> waiting;                  // in the order of their arrival
         HostNetStats stats;
-    };
 
-    Deadline blocked_until(const ConnectionKey& key);
-    Deadline reserve_slot(const ConnectionKey& key, std::chrono::milliseconds interval);
-    bool wait_until(const ConnectionKey& key, Deadline deadline, const std::stop_token& cancel);
+        Waiting* next();
+    };
 
     std::mutex mutex_;
     std::map<ConnectionKey, Entry> entries_;

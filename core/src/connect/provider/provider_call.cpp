@@ -90,8 +90,9 @@ class Tries {
 
     ProviderResponse until_final(std::string_view method, const net::Url& url, std::string_view body) {
         while (true) {
-            pace();
+            // Last comes the slot, since it is good for one moment only.
             if (!context_.await_turn(url.text())) throw Error("cancelled");
+            pace();
             const auto token = access_token(context_, std::exchange(refused_token_, std::nullopt));
             auto response = send(method, url, request_headers(context_, token.value_or("")), body);
             if (!response) {
@@ -113,7 +114,7 @@ class Tries {
 
     void pace() {
         const auto per_minute = context_.snapshot.spec().rate_limit.per_minute;
-        if (!pacing_.net_pace(context_.net_key, per_minute, context_.cancel)) throw Error("cancelled");
+        if (!pacing_.net_pace(context_.net_key, context_.person, per_minute, context_.cancel)) throw Error("cancelled");
     }
 
     // Absent when no answer came and another try is left.
@@ -198,11 +199,12 @@ std::optional<std::string> known_refusal(Providers& providers, Store& store, con
 }
 
 std::shared_ptr<ProviderCallContext> connection_call_context(Providers& providers, Store& store,
-                                                             ConnectionSnapshot snapshot, std::stop_token cancel,
+                                                             ConnectionSnapshot snapshot, std::string person,
+                                                             std::stop_token cancel,
                                                              std::optional<WriteContext> write) {
     require_usable(providers.connectors.tokens, store, snapshot);
-    auto context = std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(cancel),
-                                                         std::move(write));
+    auto context = std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(person),
+                                                         std::move(cancel), std::move(write));
     if (sign_in_kind(context->snapshot.spec()) == SignInKind::mcp_oauth) mcp_access_token(*context);
     if (!context->is_dry()) {
         require_unrefused_sign_in(store, context->snapshot);

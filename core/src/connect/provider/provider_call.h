@@ -12,7 +12,8 @@ namespace tavro {
 // The context for the calls of one connection, or CredentialsRefused. Where the sign-in obtains a token, it also gets a
 // valid one, except in a dry run; while that fails for the moment, it is a TemporaryFailure.
 std::shared_ptr<ProviderCallContext> connection_call_context(Providers& providers, Store& store,
-                                                             ConnectionSnapshot snapshot, std::stop_token cancel,
+                                                             ConnectionSnapshot snapshot, std::string person,
+                                                             std::stop_token cancel,
                                                              std::optional<WriteContext> write = {});
 
 // Why the connection cannot be used until a person acts; absent when nothing is known of that. The provider is not

@@ -32,7 +32,8 @@ Json connector_call(Providers& providers, const Caller& caller, const SingleCall
     require_right(caller.person, "read");
     auto snapshot = read_connection(caller.store, call.connector, call.connection);
     require_connector_whole(caller.sight(), snapshot.connector);
-    const auto context = connection_call_context(providers, caller.store, std::move(snapshot), std::move(cancel));
+    const auto context =
+        connection_call_context(providers, caller.store, std::move(snapshot), caller.person.email, std::move(cancel));
     const auto method = upper(call.method);
     if (method != "GET" && method != "POST")
         throw Error("method: GET, or POST on a read path (…/search, /query, /list, /filter, /export)");

@@ -321,7 +321,7 @@ class Run {
     // others would count as deleted, and a watermark would skip them for good.
     bool has_accepted_sign_in() {
         if (!plan_.snapshot.spec().auth_check) return true;
-        const auto check = check_sign_in(context_.providers, store_, plan_.snapshot, context_.cancel);
+        const auto check = check_sign_in(context_.providers, store_, plan_.snapshot, context_.person, context_.cancel);
         if (JsonView(check).flag("ok")) return true;
         result_.status = RunStatus::failed;
         result_.script.error = fmt::format(
@@ -488,11 +488,11 @@ class Run {
 
 // Some services answer a token that has ended as they answer a stranger, with 200 and few records or none. A run would
 // take the others for deleted.
-std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, Store& store, const RunPlan& plan,
+std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, const Caller& caller, const RunPlan& plan,
                                              std::stop_token cancel) {
-    providers.connectors.tokens.forget_unsure(connection_key(store, plan.snapshot));
+    providers.connectors.tokens.forget_unsure(connection_key(caller.store, plan.snapshot));
     try {
-        return connection_call_context(providers, store, plan.snapshot, std::move(cancel));
+        return connection_call_context(providers, caller.store, plan.snapshot, caller.person.email, std::move(cancel));
     } catch (const SignInOver&) {
         throw;
     } catch (const CredentialsRefused& refusal) {
@@ -521,7 +521,7 @@ void note_secrets(Store& store, const ConnectionSnapshot& connection, const RunR
 RunResult run_stream(const RunServices& services, const Caller& caller, const RunRequest& request,
                      std::stop_token cancel) {
     const auto plan = plan_run(caller.store, request);
-    const auto context = sign_in(services.providers, caller.store, plan, std::move(cancel));
+    const auto context = sign_in(services.providers, caller, plan, std::move(cancel));
     auto result = Run(services.running, caller, request, plan, *context).execute();
     note_secrets(caller.store, plan.snapshot, result);
     if (is_mcp_connector(plan.snapshot.spec())) report_remote_run(*context, result);

@@ -6,6 +6,7 @@
 #include "base/cancel.h"
 #include "base/text.h"
 #include "outbox/bindings.h"
+#include "outbox/sending.h"
 #include "provider/masked_texts.h"
 #include "provider/provider_call.h"
 #include "runs/connector_code.h"
@@ -88,8 +89,8 @@ HandlerPlan plan_handlers(const Store& store, db::Connection& db, ConnectionSnap
 
 WriteRunOutcome run_write_handler(Providers& providers, Store& store, const HandlerPlan& plan,
                                   const HandlerCall& call) {
-    const auto context =
-        connection_call_context(providers, store, plan.snapshot, call.cancel, write_context(plan, call));
+    const auto context = connection_call_context(providers, store, plan.snapshot, std::string(kWritebackSender),
+                                                 call.cancel, write_context(plan, call));
     context->secret = call.secret;
     refuse_masked_texts(*context, call.request);
     auto options = provider_options(*context);

@@ -4,7 +4,6 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
-#include <ranges>
 
 #include "provider/providers.h"
 #include "writeback/delivery.h"
@@ -19,6 +18,9 @@ constexpr std::int64_t kUsualRatePerMinute = 60;
 constexpr std::chrono::minutes kLongestPause{1};
 // So long a line waits for the turn of a stream. Meanwhile the entries of its other streams wait too.
 constexpr std::chrono::seconds kLongestWaitForTurn{1};
+
+// So many entries are sent before one that was put off meanwhile is tried again.
+constexpr std::size_t kMostInARow = 20;
 
 // An entry whose stream is gone or unreadable has the usual rate: its send then says what is wrong.
 std::int64_t rate_per_minute(Store& store, const std::string& connector_name, const std::string& stream_name) {
@@ -74,22 +76,20 @@ void OutboxSender::run(Store& store, const OutboxLine& name, Line& line) try {
 }
 
 std::optional<Deadline> OutboxSender::send_due_entries(Store& store, const OutboxLine& name, Line& line) {
-    std::map<std::string, Deadline> next_turns;  // of the streams for which it is too early
-    std::vector<DueEntry> due;
-    do {
-        std::erase_if(next_turns, [](const auto& turn) { return turn.second <= std::chrono::steady_clock::now(); });
-        requeue_stuck_entries(store, name);
-        const auto waiting = next_turns | std::views::keys;
-        due = due_outbox_entries(store, name, {waiting.begin(), waiting.end()});
-        for (const auto& [id, stream] : due) {
+    requeue_stuck_entries(store, name);
+    std::vector<std::int64_t> tried;
+    while (tried.size() < kMostInARow) {
+        const auto tried_before = tried.size();
+        std::optional<Deadline> next_turn;
+        for (const auto& due : due_outbox_entries(store, name, tried)) {
             if (stop_.stop_requested()) return std::nullopt;
-            if (next_turns.contains(stream)) continue;
-            const auto rate = rate_per_minute(store, name.connector, stream);
-            if (const auto next_turn = take_turn(fmt::format("{}.{}", name.connector, stream), rate)) {
-                next_turns[stream] = *next_turn;
+            const auto rate = rate_per_minute(store, name.connector, due.stream);
+            if (const auto turn = take_turn(fmt::format("{}.{}", name.connector, due.stream), due.person, rate)) {
+                next_turn = std::min(next_turn.value_or(*turn), *turn);
                 continue;
             }
-            const auto entry = claim_entry(store, id);
+            tried.push_back(due.id);
+            const auto entry = claim_entry(store, due.id);
             if (!entry) continue;
             if (const auto time = deliver_entry(providers_, store, *entry, line.pause.next(), stop_)) {
                 line.rest(*time);
@@ -97,17 +97,29 @@ std::optional<Deadline> OutboxSender::send_due_entries(Store& store, const Outbo
             }
             line.pause.reset();
         }
-    } while (due.size() == kMostDueEntries);
-    return next_turns.empty() ? std::nullopt : std::optional(std::ranges::min(next_turns | std::views::values));
+        if (tried.size() == tried_before) return next_turn;
+    }
+    return std::chrono::steady_clock::now();
 }
 
-std::optional<Deadline> OutboxSender::take_turn(const std::string& stream, std::int64_t rate_per_minute) {
+std::optional<Deadline> OutboxSender::take_turn(const std::string& name, const std::string& person,
+                                                std::int64_t rate_per_minute) {
     const std::lock_guard lock(mutex_);
+    Stream& stream = streams_[name];
     const auto now = std::chrono::steady_clock::now();
-    const auto [last, is_first] = last_sends_.try_emplace(stream, now);
-    const auto next_turn = last->second + 60'000ms / rate_per_minute;
-    if (!is_first && now < next_turn) return next_turn;
-    last->second = now;
+    const auto interval = 60'000ms / rate_per_minute;
+    const auto is_earlier = [&](const std::string& other) {
+        return stream.last_turns[other] < stream.last_turns[person];
+    };
+    auto next_turn = stream.last_turn + interval;
+    // A turn is kept for whoever is next, unless they let it pass.
+    if (now >= next_turn && std::ranges::any_of(stream.waiting, is_earlier)) next_turn += interval;
+    if (now < next_turn) {
+        stream.waiting.insert(person);
+        return next_turn;
+    }
+    stream.last_turn = stream.last_turns[person] = now;
+    stream.waiting.clear();
     return std::nullopt;
 }
 

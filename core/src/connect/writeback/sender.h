@@ -6,6 +6,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <stop_token>
 #include <string>
 #include <utility>
@@ -20,7 +21,8 @@ namespace tavro {
 struct Providers;
 
 // Sends what waits in the outboxes of all workspaces. Each connection has a line of its own, so a silent provider holds
-// up nobody else's changes.
+// up nobody else's changes. People take turns in each stream: the next change is that of whoever had their turn longest
+// ago, on whatever connection.
 class OutboxSender {
   public:
     OutboxSender(Providers& providers, std::stop_token stop) : providers_(providers), stop_(std::move(stop)) {}
@@ -42,13 +44,19 @@ class OutboxSender {
         void rest(std::chrono::milliseconds time);
     };
     using LineKey = std::pair<std::string, OutboxLine>;  // the workspace comes first
+    struct Stream {
+        Deadline last_turn = Deadline::min();
+        std::map<std::string, Deadline> last_turns = {};  // by person
+        std::set<std::string> waiting = {};  // who has asked in vain since the last turn, and asks again for the next
+    };
 
     void start(Store& store, const OutboxLine& line);
     void run(Store& store, const OutboxLine& name, Line& line);
     // Gives the moment at which the line can go on; absent when nothing more is due, or when it has to rest.
     std::optional<Deadline> send_due_entries(Store& store, const OutboxLine& name, Line& line);
-    // Gives the moment of the stream's next turn when it is too early for one.
-    std::optional<Deadline> take_turn(const std::string& stream, std::int64_t rate_per_minute);
+    // Gives the moment to ask again when the stream's next turn has not come, or is somebody else's.
+    std::optional<Deadline> take_turn(const std::string& stream, const std::string& person,
+                                      std::int64_t rate_per_minute);
 
     Providers& providers_;
     const std::stop_token stop_;
@@ -58,7 +66,7 @@ class OutboxSender {
     std::map<LineKey, Line> lines_;
     std::size_t busy_ = 0;
     // By "<connector>.<stream>", whatever the workspace.
-    std::map<std::string, Deadline> last_sends_;
+    std::map<std::string, Stream> streams_;
 
     // Its own, so that no number of silent providers takes the threads of those who call the server.
     BlockingPool pool_;

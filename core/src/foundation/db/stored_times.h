@@ -18,5 +18,8 @@ std::string is_recent(std::string_view time, std::string_view period);
 // What lasts or waits for no longer than the period has come to its end. One that lies further ahead than that was
 // reckoned by a clock that stood ahead.
 std::string is_over(std::string_view end, std::string_view period);
+// The same in its two parts. Only apart do they find the first one in the order of an index.
+std::string has_come(std::string_view end);
+std::string lies_too_far_ahead(std::string_view end, std::string_view period);
 
 }  // namespace tavro::sql

@@ -40,8 +40,8 @@ std::optional<ConnectionSnapshot> refused_connection(const BuilderCall& call, co
     // A sign-in that a person finishes in the console is asked for by the task of the check itself.
     if (!connector || connector->spec.secrets.empty() || needs_authorization(connector->spec)) return std::nullopt;
     auto connection = read_connection(store, session.connector, builder_connection(store, session));
-    const bool is_refused =
-        connection.exists && connection_is_refused(call.runs.providers, store, connection, call.stop);
+    const bool is_refused = connection.exists && connection_is_refused(call.runs.providers, store, connection,
+                                                                       call.caller.person.email, call.stop);
     return is_refused ? std::optional(std::move(connection)) : std::nullopt;
 }
 

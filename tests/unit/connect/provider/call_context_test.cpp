@@ -44,7 +44,8 @@ struct CallContext : testing::Test {
     }
     std::shared_ptr<ProviderCallContext> context() { return context_of(*providers); }
     std::shared_ptr<ProviderCallContext> context_of(Providers& of) {
-        return connection_call_context(of, space, read_connection(space.store, "crm", "default"), cancel.token());
+        return connection_call_context(of, space, read_connection(space.store, "crm", "default"), "ana",
+                                       cancel.token());
     }
     static ProviderAnswer get(ProviderCallContext& context) { return provider_call(context, "GET", "/items", nullptr); }
     HostNetStats stats() { return stats_of(*providers); }

@@ -62,9 +62,48 @@ TEST(Pacing, GivesParallelCallsOneSlotEach) {
     const auto start = std::chrono::steady_clock::now();
     {
         std::vector<std::jthread> callers;
-        for (int i = 0; i < 4; ++i) callers.emplace_back([&] { EXPECT_TRUE(pacing.net_pace(kKey, 1200, {})); });
+        for (int i = 0; i < 4; ++i) callers.emplace_back([&] { EXPECT_TRUE(pacing.net_pace(kKey, "ana", 1200, {})); });
     }
     EXPECT_GE(std::chrono::steady_clock::now() - start, 150ms);
+}
+
+TEST(Pacing, PeopleTakeTurns) {
+    Pacing pacing;
+    // Nobody goes before all have come.
+    pacing.net_record_answer(kKey, 200, {.remaining = 0, .reset_in_s = 1});
+    std::mutex mutex;
+    std::vector<std::string> served;
+    const auto call = [&](const std::string& person) {
+        EXPECT_TRUE(pacing.net_pace(kKey, person, 1200, {}));
+        const std::lock_guard lock(mutex);
+        served.push_back(person);
+    };
+    {
+        std::vector<std::jthread> callers;
+        for (int i = 0; i < 20; ++i) callers.emplace_back(call, "ana");
+        for (int i = 0; i < 3; ++i) callers.emplace_back(call, "bo");
+    }
+    EXPECT_EQ(std::count(served.begin(), served.begin() + 12, "bo"), 3) << testing::PrintToString(served);
+}
+
+TEST(Pacing, WhoeverLeavesGivesTheirSlotToTheOthers) {
+    Pacing pacing;
+    const auto start = std::chrono::steady_clock::now();
+    // So Ana's calls are next.
+    ASSERT_TRUE(pacing.net_pace(kKey, "bo", 120, {}));
+    CancelFlag left;
+    {
+        std::vector<std::jthread> callers;
+        for (int i = 0; i < 40; ++i)
+            callers.emplace_back([&] { EXPECT_FALSE(pacing.net_pace(kKey, "ana", 1, left.token())); });
+        callers.emplace_back([&] { EXPECT_TRUE(pacing.net_pace(kKey, "bo", 120, {})); });
+        std::this_thread::sleep_for(100ms);
+        left.raise();
+    }
+    EXPECT_TRUE(pacing.net_pace(kKey, "ana", 120, {}));
+    const auto waited = std::chrono::steady_clock::now() - start;
+    EXPECT_GE(waited, 1s) << "the rate still holds";
+    EXPECT_LT(waited, 10s);
 }
 
 TEST(Pacing, BlocksOneConnectionWhileAShortWindowIsUsedUp) {
@@ -75,9 +114,9 @@ TEST(Pacing, BlocksOneConnectionWhileAShortWindowIsUsedUp) {
     pacing.net_record_answer(kKey, std::nullopt, {});
     pacing.net_record_answer(elsewhere, 200, {.remaining = 0, .reset_in_s = 31});
     pacing.net_record_answer(elsewhere, 200, {.remaining = 1, .reset_in_s = 30});
-    EXPECT_TRUE(pacing.net_pace(elsewhere, 0, {}));
+    EXPECT_TRUE(pacing.net_pace(elsewhere, "ana", 0, {}));
     EXPECT_EQ(pacing.net_stats_snapshot(elsewhere).waited_ms, 0);
-    EXPECT_TRUE(pacing.net_pace(kKey, 0, {}));
+    EXPECT_TRUE(pacing.net_pace(kKey, "ana", 0, {}));
     EXPECT_GE(std::chrono::steady_clock::now() - start, 1s);
 
     const auto stats = pacing.net_stats_snapshot(kKey);

@@ -60,7 +60,7 @@ struct SessionLanes : RunSpace {
     // The status of a write handler's request, or its error.
     std::string write(std::optional<Json> dry_answer = {}) try {
         const auto context = connection_call_context(state.providers, store, read_connection(store, "crm", "default"),
-                                                     {}, WriteContext{"Idempotency-Key", "key-1", dry_answer});
+                                                     "ana", {}, WriteContext{"Idempotency-Key", "key-1", dry_answer});
         return std::to_string(provider_call(*context, "POST", "/new", nullptr, R"({"a":1})").status);
     } catch (const Error& error) {
         return error.what();
@@ -173,7 +173,8 @@ TEST_F(SessionLanes, ACallFailsWhenEveryLaneIsRefused) {
 
     net::HttpClient strict;
     Providers under_the_rule(strict, state.hub, settings.connectors);
-    const auto context = connection_call_context(under_the_rule, store, read_connection(store, "crm", "default"), {});
+    const auto context =
+        connection_call_context(under_the_rule, store, read_connection(store, "crm", "default"), "ana", {});
     EXPECT_THAT(error_of([&] { provider_call(*context, "GET", "/items", nullptr); }),
                 HasSubstr("private or local address"));
 }

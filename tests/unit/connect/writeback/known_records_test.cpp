@@ -80,6 +80,7 @@ TEST_F(KnownRecords, MeetAChangeThatWaits) {
 }
 
 TEST_F(KnownRecords, TakeAChangeThatJoinedOrNameIt) {
+    provider.on("/items/a", Reply::status(503));
     provider.queue("/new", {Reply::drop(), record(R"({"id":"a","name":"Ann","size":1,"open":true})")});
     const auto add = [&] {
         upsert(R"([{"name":"Ann"}])");
@@ -91,7 +92,6 @@ TEST_F(KnownRecords, TakeAChangeThatJoinedOrNameIt) {
     EXPECT_EQ(row_a("name, size, _sync_state"), "Ann,5,pending_update");
 
     provider.queue("/new", {Reply::drop(), record(R"({"id":"a","name":"Ann","size":1,"open":true})")});
-    provider.on("/items/a", Reply::status(503));
     add();
     tick();
     EXPECT_THAT(entries("error"), HasSubstr("another change of this record waits, so the later one of size was not sent"));

@@ -350,16 +350,19 @@ TEST_F(WritebackSender, TriesFiveTimesWithGrowingDelaysAndOneKey) {
     EXPECT_THAT(entries("attempts, error"), testing::ContainsRegex("^0,.*HTTP 502"));
     sql("UPDATE items SET size=1 WHERE name='Cy'");
     provider.on("/new", record(R"({"id":"c"})"));
+    provider.on("/items/c", take_changes);
     tick();
-    EXPECT_EQ(entries("status, error"), "done,null queued,null");
-    EXPECT_EQ(keys_sent().size(), 1U);
+    EXPECT_EQ(entries("status, error"), "done,null done,null");
+    EXPECT_EQ(provider.requests("/new").size(), 6U);
+    EXPECT_EQ(keys_sent().size(), 2U) << "one for all sends of the record, and one for the change that joined";
 }
 
 TEST_F(WritebackSender, AChangeThatJoinsATryOfUnknownOutcomeGoesOutUnderItsOwnKeyAlone) {
     start();
     provider.queue("/new", {Reply::drop(), record(R"({"id":"c"})")});
     provider.on("/items/c", record(R"({"id":"c"})"));
-    provider.on("/items/a", record(R"({"id":"a","name":"ANN"})"));
+    provider.queue("/items/a", {record(R"({"id":"a","name":"ANN"})")});
+    provider.on("/items/a", record(R"({"id":"a"})"));
     upsert(R"([{"name":"Cy","size":1},{"id":"a","name":"Ann"}])");
     // The send of the update stands for one that a crash cut off.
     execute("UPDATE _tavro_outbox SET status='sending', sent_at=datetime('now','-91 seconds') WHERE op='update'");
@@ -367,8 +370,6 @@ TEST_F(WritebackSender, AChangeThatJoinsATryOfUnknownOutcomeGoesOutUnderItsOwnKe
     sql("UPDATE items SET name='Anna' WHERE id='a'");
     tick();
     sql("UPDATE items SET size=NULL, open=1 WHERE name='Cy'");
-    provider.on("/items/a", record(R"({"id":"a"})"));
-    tick();
     tick();
 
     // Which of two records comes first depends on the second in which each was queued.
@@ -443,14 +444,10 @@ TEST_F(WritebackSender, SendsAgainWhatAProviderMissedByRepeatingItsFirstAnswer) 
     tick();
     sql("UPDATE items SET size=2 WHERE name='Cy'");
     sql("UPDATE items SET name='Anna' WHERE id='a'");
-    tick();
-    const auto shown = [&] { return rows("SELECT name, size, _sync_state FROM items WHERE id<>'b' ORDER BY id"); };
-    EXPECT_EQ(shown(), "Anna,1,pending_update Cy,2,pending_update");
-
     provider.on("/items/c", record(R"({"id":"c","size":2})"));
     provider.on("/items/a", record(R"({"id":"a","name":"Anna"})"));
     tick();
-    EXPECT_EQ(shown(), "Anna,1,synced Cy,2,synced");
+    EXPECT_EQ(rows("SELECT name, size, _sync_state FROM items WHERE id<>'b' ORDER BY id"), "Anna,1,synced Cy,2,synced");
     EXPECT_EQ(rows("SELECT payload -> '$.changes' FROM _tavro_outbox WHERE id>2 AND status='done' ORDER BY row_key"),
               R"({"name":{"old":"Ann","new":"Anna"}} {"size":{"old":1,"new":2}})");
     EXPECT_EQ(keys_sent().size(), 4U);
@@ -809,6 +806,75 @@ TEST_F(WritebackSender, KeepsTheStreamsRate) {
     tick();
     tick();
     EXPECT_EQ(entries("status, attempts"), "done,1 queued,0");
+}
+
+TEST_F(WritebackSender, PeopleTakeTurnsAndEachKeepsTheirOrder) {
+    start();
+    std::vector<std::string> sent;
+    provider.on("/new", [&](const KeptRequest& request) {
+        sent.push_back(request.json()["row"]["name"]);
+        return record(R"({"id":")" + sent.back() + "\"}");
+    });
+    const auto insert = [&](char first, char last) {
+        Json rows = Json::array();
+        for (char name = first; name <= last; ++name) rows.push_back({{"name", std::string(1, name)}});
+        upsert(json_text(rows));
+    };
+    insert('a', 'm');
+    become("bo@example.com", {"read", "write", "push"});
+    insert('w', 'z');
+    become("cy@example.com", {"read", "write", "push"});
+    insert('A', 'A');
+    tick();
+    EXPECT_EQ(join(sent, ""), "awAbxcydzefghijklm");
+}
+
+TEST_F(WritebackSender, AnEntryOfSeveralPeopleIsSentInTheFirstTurnOfAnyOfThem) {
+    start();
+    Json records = Json::array();
+    for (char id = 'a'; id <= 't'; ++id) records.push_back({{"id", std::string(1, id)}, {"size", 1}});
+    load(json_text(records));
+    std::string sent;
+    provider.otherwise([&](const KeptRequest& request) {
+        sent += request.path.back();
+        return take_changes(request);
+    });
+    sql("UPDATE items SET size=2 WHERE id<'s'");
+    become("bo@example.com", {"read", "write", "push"});
+    sql("UPDATE items SET size=3 WHERE id IN ('q','s')");
+    caller = "ana@example.com";
+    sql("UPDATE items SET size=4 WHERE id IN ('s','t')");
+    tick();
+    EXPECT_EQ(sent.size(), 20U) << sent;
+    EXPECT_LT(sent.find('q'), 4U) << sent;
+    EXPECT_LT(sent.find('s'), 4U) << sent;
+    EXPECT_GT(sent.find('t'), 17U) << sent;
+}
+
+TEST_F(WritebackSender, PeopleTakeTurnsInDifferentWorkspacesToo) {
+    const Json slow = {{"write", {{"rate_per_minute", 30}}}};
+    start(slow);
+    upsert(R"([{"name":"a"},{"name":"b"}])");
+    caller = "bo@example.com";
+    state.registry.provision("other", caller);
+    workspace = "other";
+    Store& other = state.registry.workspace(workspace);
+    define_stream(slow);
+    connect();
+    request();
+    writeback_set(Caller::administrator(other, "boss"), {{"crm", "items"}, true, {}});
+    upsert(R"([{"name":"x"}])");
+
+    // The first workspace always asks before the other.
+    EXPECT_TRUE(eventually([&] {
+        for (Store* each : {&store, &other}) {
+            state.outbox_sender.tick(*each);
+            state.outbox_sender.finish();
+        }
+        return provider.requests("/new").size() == 2;
+    }));
+    EXPECT_EQ(provider.requests("/new").at(0).json()["row"]["name"], "a");
+    EXPECT_EQ(provider.requests("/new").at(1).json()["row"]["name"], "x");
 }
 
 TEST_F(WritebackSender, ALateAnswerChangesNoTableThatTookTheName) {

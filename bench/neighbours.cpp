@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "bench.h"
+#include "catalog/history.h"
 #include "support/agent.h"
 #include "support/peer.h"
 #include "support/raw_socket.h"
@@ -29,10 +30,10 @@ void fill(Store& store) {
             INSERT INTO clients SELECT i, 'Client '||i%100000, 'region '||i%10 FROM n;
         INSERT INTO _tavro_teams(name) VALUES('Greedy');)");
     space.join_team("Greedy", kGreedy);
-    space.policy("greedy", "team", "Greedy", R"({"tables":{
+    space.policy("greedy", "team", "Greedy", R"json({"tables":{
         "clients":{"rows":"id IN (SELECT id FROM main.clients WHERE region='region 1')",
                    "columns":{"id":"allow","name":"allow","region":"allow"}},
-        "items":{"rows":"true","columns":{"id":"allow","name":"allow","size":"allow","open":"allow"}}}})");
+        "items":{"rows":"true","columns":{"id":"allow","name":"allow","size":"allow","open":"allow"}}}})json");
 }
 
 // One server with a connector whose service takes a call each second, and as many changes.

@@ -569,6 +569,8 @@ void tell_what_imports_brought(db::Connection& db) {
     db.batch("UPDATE _tavro_import_recipes SET read_date_order=NULL WHERE read_date_order='day first'");
 }
 
+void note_versions_of_checks(db::Connection& db) { add_column(db, {"_tavro_check_results", "versions", "TEXT"}); }
+
 // The changes that one person made to one stream on one connection wait in a queue of their own (outbox/sending.cpp).
 // joined_by has a change in the entry too; then the entry waits in that person's queue, and not in that of
 // requested_by.
@@ -580,8 +582,6 @@ CREATE INDEX _tavro_outbox_queues ON _tavro_outbox(
     connector || char(10) || coalesce(connection,'default') || char(10) || stream || char(10) ||
     coalesce(joined_by,requested_by,''), next_at, id) WHERE status='queued')sql");
 }
-
-void note_versions_of_checks(db::Connection& db) { add_column(db, {"_tavro_check_results", "versions", "TEXT"}); }
 
 struct Step {
     int number;

@@ -17,23 +17,23 @@ namespace tavro::bench {
 namespace {
 
 constexpr const char* kGreedy = "ana@example.com";
+constexpr const char* kPolicyClient = "reports";
 constexpr int kWaitingChanges = 10'000;
 
 void fill(Store& store) {
     const test::Workspace space(store);
     space.execute(R"(
-        CREATE TABLE clients(id INTEGER PRIMARY KEY, name TEXT, region TEXT);
-        INSERT INTO _tavro_tables(name,kind) VALUES('clients','table');)");
+        CREATE TABLE regions(id INTEGER PRIMARY KEY, name TEXT);
+        INSERT INTO regions VALUES(1,'north'),(2,'south');
+        CREATE TABLE clients(id INTEGER PRIMARY KEY, name TEXT, region INTEGER);
+        INSERT INTO _tavro_tables(name,kind) VALUES('clients','table'),('regions','table');)");
     with_writer(store, "bench", [](db::Connection& db) { create_history_triggers(db, "clients"); });
     space.execute(R"(
         WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 200000)
-            INSERT INTO clients SELECT i, 'Client '||i%100000, 'region '||i%10 FROM n;
-        INSERT INTO _tavro_teams(name) VALUES('Greedy');)");
-    space.join_team("Greedy", kGreedy);
-    space.policy("greedy", "team", "Greedy", R"json({"tables":{
-        "clients":{"rows":"id IN (SELECT id FROM main.clients WHERE region='region 1')",
-                   "columns":{"id":"allow","name":"allow","region":"allow"}},
-        "items":{"rows":"true","columns":{"id":"allow","name":"allow","size":"allow","open":"allow"}}}})json");
+            INSERT INTO clients SELECT i, 'Client '||i%100000, i%10 FROM n;)");
+    space.policy("reports", "client", kPolicyClient,
+                 R"json({"tables":{"clients":{"rows":"region IN (SELECT id FROM main.regions WHERE name='north')",
+                     "columns":{"id":"allow","name":"allow","region":"allow"}}}})json");
 }
 
 // One server with a connector whose service takes a call each second, and as many changes.
@@ -56,9 +56,9 @@ class Neighbours {
             kWaitingChanges + 100);
         auto spec = test::connector_spec(provider_.url(), R"({"rate_limit":{"per_minute":60}})");
         spec["streams"][0] = test::writeback_stream_spec({{"code", code}, {"write", {{"rate_per_minute", 60}}}});
-        spec["streams"].push_back(
-            test::changed(test::stream_spec("large"),
-                          R"({"code":"function run(ctx) { const a = new Uint8Array(200e6); ctx.emit({id: a.length}); }"})"));
+        spec["streams"].push_back(test::changed(
+            test::stream_spec("large"),
+            R"({"code":"function run(ctx) { const a = new Uint8Array(200e6).fill(1); ctx.emit({id: a.length}); }"})"));
         call("connector_define", {{"name", "crm"}, {"spec", spec}});
         for (const bool dry_run : {true, false})
             call("connector_run", {{"connector", "crm"}, {"stream", "items"}, {"dry_run", dry_run}});
@@ -78,25 +78,24 @@ class Neighbours {
         print_row("three calls of a connector" + beside, repeat(3, [&] {
                       for (int i = 0; i < 3; ++i) call("connector_call", {{"connector", "crm"}, {"path", "/items"}});
                   }));
-        print_row("three edits until the service has them" + beside, repeat(3, [&] {
-                      const int first = next_item_;
-                      for (int i = 0; i < 3; ++i)
-                          call("sql_execute",
-                               {{"sql", fmt::format("UPDATE items SET size=7 WHERE id='k{}'", next_item_++)}});
-                      for (int i = first; i < next_item_; ++i)
-                          provider_.wait_for_requests(1, fmt::format("/items/k{}", i));
-                  }));
+        print_row(
+            "three edits until the service has them" + beside, repeat(3, [&] {
+                const int first = next_item_;
+                for (int i = 0; i < 3; ++i)
+                    call("sql_execute", {{"sql", fmt::format("UPDATE items SET size=7 WHERE id='k{}'", next_item_++)}});
+                for (int i = first; i < next_item_; ++i) provider_.wait_for_requests(1, fmt::format("/items/k{}", i));
+            }));
     }
 
     void be_greedy() {
-        test::Agent(*server_, kGreedy)
-            .call("sql_execute", {{"sql", fmt::format("UPDATE items SET size=1 WHERE _rowid_<={}", kWaitingChanges)}});
+        call_as(kGreedy, "sql_execute",
+                {{"sql", fmt::format("UPDATE items SET size=1 WHERE _rowid_<={}", kWaitingChanges)}});
         keep_calling(60, "connector_call", {{"connector", "crm"}, {"path", "/greedy"}});
-        keep_calling(60, "connector_test",
-                     {{"connector", "crm"}, {"stream", "large"}, {"fixtures", Json::object()}});
-        keep_calling(5, "sql_query",
-                     {{"sql", "SELECT a.name||b.name AS n FROM clients a, clients b ORDER BY n LIMIT 1 OFFSET 1000000000"}});
-        keep_calling(1, "table_history", {{"table", "clients"}});
+        keep_calling(60, "connector_test", {{"connector", "crm"}, {"stream", "large"}, {"fixtures", Json::object()}});
+        keep_calling(
+            5, "sql_query",
+            {{"sql", "SELECT a.name||b.name AS n FROM clients a, clients b ORDER BY n LIMIT 1 OFFSET 1000000000"}});
+        keep_calling(1, "table_history", {{"table", "clients"}}, kPolicyClient);
         for (int i = 0; i < 30; ++i) {
             unfinished_.emplace_back(server_->port());
             unfinished_.back().send(fmt::format("PUT {} HTTP/1.1\r\nHost: localhost\r\nContent-Length: {}\r\n\r\n",
@@ -116,7 +115,8 @@ class Neighbours {
     Json call(const std::string& tool, const Json& arguments) { return call_as("bo@example.com", tool, arguments); }
 
     std::string upload_link(const std::string& person) {
-        return call_as(person, "file_upload_request", {{"name", "clients"}})["upload_url"];
+        const std::string url = call_as(person, "file_upload_request", {{"name", "clients"}})["upload_url"];
+        return url.substr(url.find("/upload/"));
     }
 
     void upload() {
@@ -125,12 +125,12 @@ class Neighbours {
     }
 
     // Whoever waits for 20 seconds hangs up and calls again.
-    void keep_calling(int callers, const std::string& tool, const Json& arguments) {
+    void keep_calling(int callers, const std::string& tool, const Json& arguments, const char* client = "agent") {
         const auto body = tool_message(tool, arguments);
         const auto request = fmt::format(
             "POST /mcp HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\nAuthorization: Bearer {}\r\n"
-            "X-Tavro-Person: {}\r\nContent-Type: application/json\r\nContent-Length: {}\r\n\r\n{}",
-            test::kServiceToken, kGreedy, body.size(), body);
+            "X-Tavro-Person: {}\r\nX-Tavro-Client: {}\r\nContent-Type: application/json\r\nContent-Length: {}\r\n\r\n{}",
+            test::kServiceToken, kGreedy, client, body.size(), body);
         for (int i = 0; i < callers; ++i) {
             greedy_.emplace_back([request, port = server_->port()](std::stop_token stop) {
                 while (!stop.stop_requested()) {

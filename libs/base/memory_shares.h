@@ -1,19 +1,30 @@
 #pragma once
 
+#include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <mutex>
+#include <stop_token>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace tavro {
 
+class HeldShare;
+
 // Memory that the work of several people has in common. An owner may take more as long as this leaves at least as much
 // free as they then hold. So one who wants all gets half, two get a third each, and whoever comes new finds room.
+//
+// Work may also wait for room while it holds memory for which others wait. So that they never all wait for each other,
+// the one of them that holds the most goes on: of an owner's work as long as anything is free, and of all work with
+// what is kept for its end.
 class MemoryShares {
   public:
-    explicit MemoryShares(std::int64_t total) : free_(total) {}
+    // `kept_for_end` is the most that one piece of work which waits may hold.
+    explicit MemoryShares(std::int64_t total, std::int64_t kept_for_end = 0)
+        : total_(total), free_(total), kept_for_end_(kept_for_end) {}
 
   private:
     friend class HeldShare;
@@ -22,9 +33,21 @@ class MemoryShares {
         std::size_t parts = 0;
     };
 
+    bool has_room(const HeldShare& work, std::int64_t more) const;  // under the lock
+
+    const std::int64_t total_;
     std::mutex mutex_;
+    std::condition_variable_any more_free_;
     std::int64_t free_;
+    const std::int64_t kept_for_end_;
     std::map<std::string, Owner, std::less<>> owners_;
+    std::vector<const HeldShare*> waited_;  // the work that has ever waited
+};
+
+// Whose share some work counts towards.
+struct MemoryOwner {
+    MemoryShares& shares;
+    std::string name;
 };
 
 // What one piece of work holds of its owner's share. Its end gives all of it back.
@@ -39,17 +62,26 @@ class HeldShare {
     // holds what it held before. Less is never refused.
     [[nodiscard]] bool resize(std::int64_t bytes);
 
+    // The same for work that can wait until there is room. False when that was cancelled. Whoever waits must hold
+    // nothing else that other work needs to come to its end.
+    [[nodiscard]] bool await(std::int64_t bytes, const std::stop_token& cancel);
+
     // For what cannot be refused, such as a piece of work that is small. It counts all the same.
     void force(std::int64_t bytes);
 
     std::int64_t held() const { return held_; }
 
+    // Whether the work could hold so many bytes if nobody but its owner held any. Where it could, a refusal passes.
+    bool would_fit_alone(std::int64_t bytes) const;
+
   private:
+    friend class MemoryShares;
     void set(std::int64_t bytes);  // under the lock
 
     MemoryShares& shares_;
     std::map<std::string, MemoryShares::Owner, std::less<>>::iterator owner_;
     std::int64_t held_ = 0;
+    bool has_waited_ = false;
 };
 
 }  // namespace tavro

@@ -15,8 +15,9 @@ constexpr std::size_t stack_limit = 256 << 10;
 
 }  // namespace
 
-Compiler::Compiler(std::size_t memory_limit, std::chrono::milliseconds time_limit, std::stop_token cancel)
-    : engine_(memory_limit, stack_limit, Engine::Surplus::granted),
+Compiler::Compiler(std::size_t memory_limit, std::chrono::milliseconds time_limit, std::stop_token cancel,
+                   const MemoryOwner* owner)
+    : engine_(memory_limit, stack_limit, owner, Engine::Surplus::granted),
       js_(new_context(engine_, {JS_AddIntrinsicBaseObjects, JS_AddIntrinsicEval, JS_AddIntrinsicRegExp})) {
     engine_.enter(time_limit, std::move(cancel));
 }

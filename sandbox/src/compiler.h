@@ -16,7 +16,8 @@ class Compiler {
     enum class Mode { sloppy, strict };
 
     // The limits hold for all that the object compiles.
-    Compiler(std::size_t memory_limit, std::chrono::milliseconds time_limit, std::stop_token cancel);
+    Compiler(std::size_t memory_limit, std::chrono::milliseconds time_limit, std::stop_token cancel,
+             const MemoryOwner* owner = nullptr);
 
     // `name` is the file name that errors show. Throws ScriptError where the source does not parse or passes a limit.
     std::string compile(std::string_view source, const char* name, Mode mode = Mode::sloppy);

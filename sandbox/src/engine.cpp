@@ -17,6 +17,11 @@ namespace {
 constexpr std::size_t memory_reserve = 1 << 20;
 constexpr std::size_t small_block = 64 << 10;
 
+// A script takes its share of the common memory in steps, so that most never ask for more than the first.
+constexpr std::int64_t share_step = 2 << 20;
+// The C library keeps freed memory for each thread apart, so large scripts on many threads would add up.
+constexpr std::int64_t worth_returning = 64 << 20;
+
 std::optional<std::string> text_member(JSContext* js, JSValueConst object, const char* name) {
     const Value member(js, JS_GetPropertyStr(js, object, name));
     if (JS_IsString(member.get()) || JS_IsNumber(member.get())) return text_of(js, member.get());
@@ -72,7 +77,7 @@ struct Engine::Memory {
     // Loops over large texts and numbers ask for memory more often than they look at the interrupt handler.
     static bool refused(Engine& engine, std::size_t size) {
         const auto needed = engine.memory_used_ + size;
-        if (needed > engine.memory_limit_) engine.stop_for_memory();
+        engine.await_room(size);
         if (engine.surplus_ == Surplus::granted) return false;
         return size > small_block ? engine.must_stop() : needed > engine.memory_limit_ + memory_reserve;
     }
@@ -87,7 +92,7 @@ struct Engine::Memory {
     }
 
     static void unlist(Engine& engine, Block* block) {
-        engine.memory_used_ -= platform::allocated_size(block);
+        engine.release(platform::allocated_size(block));
         block->previous->next = block->next;
         block->next->previous = block->previous;
     }
@@ -127,18 +132,27 @@ struct Engine::Memory {
     static constexpr JSMallocFunctions functions{allocate_zeroed, allocate, release, resize, usable_size};
 };
 
-Engine::Engine(std::size_t memory_limit, std::size_t stack_limit, Surplus surplus)
-    : memory_limit_(memory_limit), surplus_(surplus), runtime_(JS_NewRuntime2(&Memory::functions, this)) {
+Engine::Engine(std::size_t memory_limit, std::size_t stack_limit, const MemoryOwner* owner, Surplus surplus)
+    : memory_limit_(memory_limit), surplus_(surplus) {
+    if (owner) {
+        share_ = std::make_unique<HeldShare>(owner->shares, owner->name);
+        share_->force(share_step);
+    }
+    runtime_ = JS_NewRuntime2(&Memory::functions, this);
     if (!runtime_) throw std::bad_alloc();
+    JS_SetRuntimeOpaque(runtime_, this);
     JS_SetMaxStackSize(runtime_, stack_limit);
     JS_SetInterruptHandler(
         runtime_, [](JSContext*, void* engine) { return static_cast<Engine*>(engine)->must_stop() ? 1 : 0; }, this);
 }
 
 Engine::~Engine() {
+    // Given back in one piece, and not before the memory is free.
+    const auto share = std::move(share_);
     JS_FreeRuntime(runtime_);
     // Where an operation fails half-way, the engine may forget what it has allocated for it.
     while (blocks_.next != &blocks_) Memory::release(this, blocks_.next + 1);
+    if (most_held_ > worth_returning) platform::return_freed_memory();
 }
 
 void Engine::enter(std::chrono::milliseconds time_limit, std::stop_token cancel) {
@@ -155,9 +169,29 @@ void Engine::stop(std::optional<std::string> error) {
     stop_error_ = std::move(error);
 }
 
+bool Engine::exceeds_share(std::size_t size) const {
+    return share_ && static_cast<std::int64_t>(size) > share_->held();
+}
+
+void Engine::await_room(std::size_t size) {
+    const auto needed = memory_used_ + size;
+    if (needed > memory_limit_) stop_for_memory();
+    if (stopped_ || !exceeds_share(needed)) return;
+    const auto wanted = static_cast<std::int64_t>(needed) + share_step;
+    if (!share_->await(wanted, cancel_)) stop("cancelled");
+    most_held_ = std::max(most_held_, wanted);
+}
+
 void Engine::hold(std::size_t size) {
     memory_used_ += size;
     if (memory_used_ > memory_limit_) stop_for_memory();
+    if (exceeds_share(memory_used_)) share_->force(static_cast<std::int64_t>(memory_used_) + share_step);
+}
+
+void Engine::release(std::size_t size) {
+    memory_used_ -= size;
+    const auto spared = memory_used_ + 2 * share_step;
+    if (share_ && !exceeds_share(spared)) share_->force(static_cast<std::int64_t>(memory_used_) + share_step);
 }
 
 void Engine::stop_for_memory() { stop(fmt::format("the code used more than {} MB of memory", memory_limit_ >> 20)); }
@@ -207,6 +241,7 @@ std::optional<std::string> text_of(JSContext* js, JSValueConst value) {
     std::size_t size = 0;
     const char* bytes = JS_ToCStringLen(js, &size, value);
     if (!bytes) return std::nullopt;
+    Engine::of(js).await_room(size);
     std::string text(bytes, size);
     JS_FreeCString(js, bytes);
     // The engine writes half a surrogate pair as three bytes that are no UTF-8: ED, A0 to BF, any.

@@ -14,6 +14,7 @@
 #include <string_view>
 #include <utility>
 
+#include "base/memory_shares.h"
 #include "sandbox/error.h"
 
 namespace tavro::sandbox {
@@ -68,7 +69,9 @@ class Engine {
     // look at the limits.
     enum class Surplus { refused, granted };
 
-    Engine(std::size_t memory_limit, std::size_t stack_limit, Surplus surplus = Surplus::refused);
+    // What the script holds counts towards the owner's share, if there is one.
+    Engine(std::size_t memory_limit, std::size_t stack_limit, const MemoryOwner* owner = nullptr,
+           Surplus surplus = Surplus::refused);
     ~Engine();
     Engine(const Engine&) = delete;
     Engine& operator=(const Engine&) = delete;
@@ -84,10 +87,14 @@ class Engine {
     bool stopped() const { return stopped_; }
     const std::optional<std::string>& stop_error() const { return stop_error_; }
 
+    // Before the script, or the host for it, takes so much more: waits until its owner's share has room for that.
+    void await_room(std::size_t size);
     // Memory that the host holds for the script counts like the script's own.
     void hold(std::size_t size);
-    void release(std::size_t size) { memory_used_ -= size; }
+    void release(std::size_t size);
     std::size_t memory_left() const { return memory_limit_ - std::min(memory_used_, memory_limit_); }
+
+    static Engine& of(JSContext* js) { return *static_cast<Engine*>(JS_GetRuntimeOpaque(JS_GetRuntime(js))); }
 
     // Looks at the clock and at the cancel flag.
     bool must_stop();
@@ -103,10 +110,13 @@ class Engine {
     };
 
     void stop_for_memory();
+    bool exceeds_share(std::size_t size) const;
 
     std::size_t memory_limit_;
     Surplus surplus_;
     std::size_t memory_used_ = 0;
+    std::unique_ptr<HeldShare> share_;
+    std::int64_t most_held_ = 0;
     std::chrono::milliseconds time_limit_{};
     std::stop_token cancel_;
     ComputingTime time_;
@@ -119,7 +129,7 @@ class Engine {
 // Memory that the host holds for the script as long as this lives.
 class HeldMemory {
   public:
-    explicit HeldMemory(Engine& engine) : engine_(engine) {}
+    explicit HeldMemory(Engine& engine, std::size_t size = 0) : engine_(engine) { add(size); }
     ~HeldMemory() { engine_.release(size_); }
     HeldMemory(const HeldMemory&) = delete;
     HeldMemory& operator=(const HeldMemory&) = delete;
@@ -127,6 +137,15 @@ class HeldMemory {
     void add(std::size_t size) {
         engine_.hold(size);
         size_ += size;
+    }
+    // Where that is more, it is still to be taken.
+    void resize(std::size_t size) {
+        if (size > size_) {
+            engine_.await_room(size - size_);
+            return add(size - size_);
+        }
+        engine_.release(size_ - size);
+        size_ = size;
     }
 
   private:

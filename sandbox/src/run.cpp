@@ -19,7 +19,7 @@ class Run {
   public:
     explicit Run(const SandboxOptions& options)
         : options_(options),
-          engine_(options.memory_limit, stack_limit),
+          engine_(options.memory_limit, stack_limit, &options.memory),
           context_(new_context(
               engine_, {JS_AddIntrinsicBaseObjects, JS_AddIntrinsicDate, add_local_dates, JS_AddIntrinsicRegExp,
                         JS_AddIntrinsicJSON, JS_AddIntrinsicProxy, JS_AddIntrinsicMapSet, JS_AddIntrinsicTypedArrays,
@@ -41,6 +41,7 @@ class Run {
         }
         if (engine_.stopped()) outcome.error = engine_.stop_error();
         outcome.complete = !outcome.error && !engine_.stopped();
+        host_.keep_share_of_records();
         return std::move(outcome);
     }
 
@@ -56,7 +57,7 @@ class Run {
     };
 
     Program load(std::string_view code) {
-        Compiler compiler(options_.memory_limit, options_.time_limit, options_.cancel);
+        Compiler compiler(options_.memory_limit, options_.time_limit, options_.cancel, &options_.memory);
         const auto find_run = compiler.compile("typeof run === 'function' ? run : undefined", "host");
         Value ctx = checked(host_.make_ctx(compiler.compile(script_api, "host")));
         checked(run_bytecode(js_, compiler.compile(code, script_name)));

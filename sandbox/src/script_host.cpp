@@ -18,7 +18,7 @@ namespace {
 
 constexpr std::size_t parallel_calls = 10;
 // Few enough that the host never holds much of a large list besides the script.
-constexpr std::size_t records_at_once = 1000;
+constexpr std::size_t records_at_once = 1000, bytes_at_once = 8 << 20;
 constexpr std::size_t kept_log_lines = 20;
 constexpr const char* value_mark = "\x1e";
 constexpr std::size_t longest_shown = 2000;  // in characters
@@ -31,9 +31,15 @@ std::size_t held_by(const HostAnswer<HttpAnswer>& answer) {
     return answer.value.members.size() + answer.value.body.size();
 }
 
+// With what the host takes to read it: a list of digits grows to many times its text.
+std::size_t held_by(const std::string& record) {
+    constexpr std::size_t value_size = 24;
+    return sizeof(record) + record.size() + value_size * static_cast<std::size_t>(std::ranges::count(record, ','));
+}
+
 std::size_t held_by(const std::vector<std::string>& records) {
     std::size_t size = 0;
-    for (const auto& record : records) size += sizeof(record) + record.size();
+    for (const auto& record : records) size += held_by(record);
     return size;
 }
 
@@ -269,6 +275,7 @@ JSValue ScriptHost::host_value(const Work& work) {
     engine_.time().pause();
     const auto answer = ask_host(work);
     engine_.time().resume(thread_time() - before);
+    const HeldMemory held(engine_, answer.value.size());
     return answer.error ? throw_error(js_, *answer.error) : parsed(answer.value);
 }
 
@@ -290,12 +297,34 @@ JSValue ScriptHost::query(Arguments arguments) {
 
 JSValue ScriptHost::csv(Arguments arguments) {
     if (!options_.csv) return throw_error(js_, "ctx.csv.parse is not available in this context");
-    const auto text = text_of(js_, arguments[0]);
+    auto text = text_of(js_, arguments[0]);
     const auto delimiter = text_of(js_, arguments[1]);
     const auto decimal = text_of(js_, arguments[2]);
     const auto date_order = text_of(js_, arguments[3]);
     if (!text || !delimiter || !decimal || !date_order) return JS_EXCEPTION;
-    return host_value([&] { return options_.csv(*text, *delimiter, *decimal, *date_order); });
+
+    Value rows(js_, JS_NewArray(js_));
+    std::uint32_t count = 0;
+    const auto go_on = [&](bool possible) {
+        if (!possible || engine_.must_stop()) throw Error("stopped");
+    };
+    HeldMemory held(engine_, text->size());
+    const auto at_work = [&](std::size_t size) {
+        held.resize(size);
+        go_on(true);
+    };
+    const auto give = [&](const std::string& records) {
+        const Value list(js_, parsed(records));
+        std::int64_t length = 0;
+        go_on(JS_GetLength(js_, list.get(), &length) == 0);
+        for (std::int64_t i = 0; i < length; ++i)
+            go_on(JS_DefinePropertyValueUint32(js_, rows.get(), count++, JS_GetPropertyInt64(js_, list.get(), i),
+                                               JS_PROP_C_W_E) >= 0);
+    };
+    const auto answer = ask_host([&] {
+        return options_.csv({std::move(*text), *delimiter, *decimal, *date_order}, at_work, give), true;
+    });
+    return answer.error ? throw_error(js_, *answer.error) : rows.release();
 }
 
 // ---- records
@@ -303,6 +332,7 @@ JSValue ScriptHost::csv(Arguments arguments) {
 // Hands over the JSON texts of a record or of a list of them. False with an exception pending.
 bool ScriptHost::collect(JSValueConst emitted, const RecordSink& sink) {
     std::vector<std::string> records;
+    std::size_t size = 0;
     const bool list = JS_IsArray(emitted);
     std::int64_t count = 1;
     if (list) JS_GetLength(js_, emitted, &count);
@@ -318,10 +348,18 @@ bool ScriptHost::collect(JSValueConst emitted, const RecordSink& sink) {
             engine_.release(held_by(records));
             return false;
         }
-        engine_.hold(sizeof(*json) + json->size());
+        const auto held = held_by(*json);
+        engine_.hold(held);
+        if (engine_.stopped()) {
+            engine_.release(held);
+            break;
+        }
         records.push_back(std::move(*json));
         ++emitted_;
-        if (records.size() == records_at_once) hand_over(std::exchange(records, {}), sink);
+        size += held;
+        if (records.size() < records_at_once && size < bytes_at_once) continue;
+        hand_over(std::exchange(records, {}), sink);
+        size = 0;
     }
     hand_over(std::move(records), sink);
     return true;
@@ -341,6 +379,13 @@ void ScriptHost::hand_over(std::vector<std::string> records, const RecordSink& s
     engine_.release(size);
     // Records that could not be stored are not for the script to get over.
     if (answer.error) engine_.stop(masked(*answer.error));
+}
+
+void ScriptHost::keep_share_of_records() {
+    if (outcome_.records.empty()) return;
+    const auto share = std::make_shared<HeldShare>(options_.memory.shares, options_.memory.name);
+    share->force(static_cast<std::int64_t>(held_by(outcome_.records)));
+    outcome_.share = share;
 }
 
 JSValue ScriptHost::emit(Arguments arguments) {

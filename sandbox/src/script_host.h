@@ -21,6 +21,9 @@ class ScriptHost {
     // The records that `run` returned. False with an exception pending.
     bool take_returned(JSValueConst returned);
 
+    // For when the engine goes, and what it counts with it.
+    void keep_share_of_records();
+
     // The failed call of which the code has not read the status.
     std::optional<std::string> overlooked_failure() const;
 

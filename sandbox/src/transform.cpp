@@ -59,9 +59,11 @@ class Freezer {
     std::vector<Value> found_;
 };
 
+const MemoryOwner* owner_of(const TransformOptions& options) { return options.memory ? &*options.memory : nullptr; }
+
 // A function that runs the code's top level and returns its `transform`.
 std::string compile(std::string_view code, const TransformOptions& options) {
-    Compiler compiler(options.memory_limit, compile_time_limit, options.cancel);
+    Compiler compiler(options.memory_limit, compile_time_limit, options.cancel, owner_of(options));
     // Code that parses by itself cannot close the function around it.
     compiler.compile(code, script_name, Compiler::Mode::strict);
     const auto wrapped =
@@ -82,7 +84,7 @@ JSValue call_hmac(JSContext* js, JSValueConst, int, JSValueConst* arguments, int
 class World {
   public:
     World(const std::string& bytecode, TransformOptions& options)
-        : engine_(options.memory_limit, stack_limit),
+        : engine_(options.memory_limit, stack_limit, owner_of(options)),
           js_(new_context(engine_, {JS_AddIntrinsicBaseObjects, JS_AddIntrinsicRegExp, JS_AddIntrinsicJSON,
                                     JS_AddIntrinsicProxy, JS_AddIntrinsicMapSet, JS_AddIntrinsicTypedArrays,
                                     JS_AddIntrinsicPromise, JS_AddIntrinsicAToB, JS_AddIntrinsicBigInt})),

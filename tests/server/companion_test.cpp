@@ -86,13 +86,18 @@ TEST_F(LocalCompanion, CannotFillTheMemoryWithShares) {
     Companion browser(server.url(""));
     for (int i = 0; i < 105; ++i) browser.share("https://s" + std::to_string(i) + ".com", {{"sid", i}});
     EXPECT_EQ(status()["shared_sites"].size(), 100U);
-    for (const char* site : {"https://a.com", "https://b.com", "https://c.com"})
-        browser.share(site, {{"sid", std::string(6'000'000, 'x')}});
+    const std::string longest(99'000, 'x'), too_long(100'000, 'x');
+    for (int i = 0; i < 105; ++i)
+        browser.share("https://s" + std::to_string(i) + ".com", {{"sid", longest}}, {{"token", longest}});
     Json countless;
     for (int i = 0; i < 1001; ++i) countless["c" + std::to_string(i)] = "value";
     browser.share("https://d.com", countless);
     browser.share("https://e.com", Json::object(), countless);
-    EXPECT_EQ(json_text(status()["shared_sites"]), R"(["b.com","c.com"])");
+    browser.share("https://f.com", {{"sid", too_long}});
+    browser.share("https://g.com", Json::object(), {{"token", too_long}});
+    const auto sites = status()["shared_sites"];
+    EXPECT_EQ(sites.size(), 80U) << "as many as fit into 16 MB";
+    EXPECT_EQ(sites.back(), "s104.com");
 }
 
 TEST_F(LocalCompanion, HasItsLaneChosenAndItsSessionForgottenFromTheWindow) {

@@ -1,10 +1,13 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include <atomic>
 #include <fstream>
 #include <future>
 
 #include "support/agent.h"
+#include "support/eventually.h"
 
 namespace tavro::test {
 namespace {
@@ -49,6 +52,41 @@ TEST(SqlFromOutside, EndsWhenTheServerStops) {
         EXPECT_EQ(server.wait(), 0) << server.output();
         EXPECT_LT(Clock::now() - signalled, 10s) << tool;
     }
+}
+
+TEST(SqlFromOutside, LeavesOthersTheirMemoryHoweverMuchOnePersonTakes) {
+    ServerProcess server(Environment{{"CORE_DEFAULT_RIGHTS", "read"}});
+    ASSERT_TRUE(server.healthy()) << server.output();
+    const auto values = [](int count, int size) {
+        return fmt::format(
+            "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT {}), v AS MATERIALIZED (SELECT i, "
+            "zeroblob({}+i)||'' AS value FROM n) ",
+            count, size);
+    };
+    // Each holds 190 MB for as long as it may run.
+    const std::string endless =
+        values(950, 200'000) + "SELECT count(*) FROM v a, v b, v c, v d WHERE a.i+b.i+c.i+d.i<0";
+    std::atomic<bool> done = false;
+    std::vector<std::future<void>> greedy;
+    std::atomic<int> refused = 0;
+    for (int i = 0; i < 5; ++i) {
+        greedy.push_back(std::async(std::launch::async, [&] {
+            Agent agent(server, "greedy@example.com");
+            while (!done)
+                refused += json_text(agent.call("sql_query", {{"sql", endless}})).find("all that you run") !=
+                           std::string::npos;
+        }));
+    }
+    EXPECT_TRUE(eventually([&] { return refused > 0; }));
+    Agent other(server, "other@example.com");
+    for (int i = 0; i < 5; ++i) {
+        const auto answer =
+            other.call("sql_query", {{"sql", values(100, 500'000) + "SELECT count(DISTINCT value) FROM v"}});
+        EXPECT_THAT(json_text(answer), testing::HasSubstr("[[100]]"));
+    }
+    done = true;
+    // The statements that still run end with it.
+    server.signal(SIGTERM);
 }
 
 }  // namespace

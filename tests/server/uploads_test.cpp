@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <future>
+
+#include "base/crypto.h"
 #include "imports/files.h"
 #include "support/server.h"
 
@@ -45,6 +48,24 @@ TEST(Uploads, APersonSendsOneFileThroughALink) {
         EXPECT_EQ(page.body, "This upload link is unknown, used or expired. Ask the agent for a new one.");
     }
     EXPECT_EQ(put("/upload/none/00", "x").body, R"({"error":"workspace 'none' is not provisioned on this server"})");
+}
+
+TEST(Uploads, LargeOnesArriveAsTheyWereSent) {
+    ServerProcess server;
+    ASSERT_TRUE(server.healthy()) << server.output();
+    Store store(server.folder(), "default", kMasterKey);
+    std::vector<std::future<void>> people;
+    for (int i = 0; i < 4; ++i) {
+        const auto url = file_upload_request({store, full_person()}, "sales", "")["upload_url"].get<std::string>();
+        people.push_back(std::async(std::launch::async, [&server, url] {
+            const auto content = random_bytes(20'000'000);
+            net::HttpClient client;
+            const auto stored = client.send({.method = "PUT", .url = server.url(url), .headers = {}, .body = content});
+            EXPECT_THAT(stored.body, HasSubstr(hex(sha256(content))));
+        }));
+    }
+    people.clear();
+    EXPECT_EQ(store_reader(store)->count("SELECT sum(length(data)) FROM _tavro_file_blobs"), 80'000'000);
 }
 
 }  // namespace

@@ -11,7 +11,8 @@ namespace tavro::net {
 namespace {
 
 constexpr std::size_t kUsualHead = 8 * 1024;
-constexpr std::size_t kFilePiece = 1024 * 1024;
+// What is held in memory of a body that is kept elsewhere.
+constexpr std::size_t kMostHeld = 256 * 1024;
 constexpr const char* kNoBudget = "too many requests are being received";
 
 // Ends a request before its handler. Without an answer, the peer is gone or silent and nobody waits for one.
@@ -39,7 +40,7 @@ class Exchange {
         } else {
             response = co_await run_handler(plan_.handle);
         }
-        if (request_.body_file) co_await remove_file();
+        if (has_kept_) co_await forget_body();
         co_return response;
     }
 
@@ -92,8 +93,10 @@ class Exchange {
             if (parser_.fault()) co_return refusal(*parser_.fault());
             const auto held = request_.body.size() + (parser_.done() ? 0 : wire_.unread().size());
             if (body_share_ && !body_share_->grow_to(held)) co_return co_await not_kept(kNoBudget);
-            if (!plan_.body_file.empty() && (parser_.done() || request_.body.size() >= kFilePiece)) {
-                const auto failure = co_await move_body_to_file();
+            const bool in_file = !plan_.body_file.empty();
+            const bool is_large = request_.body.size() >= kMostHeld;
+            if (parser_.done() ? in_file : is_large && (in_file || plan_.keep)) {
+                const auto failure = co_await keep_piece();
                 if (failure) co_return co_await not_kept(*failure);
             }
             if (parser_.done()) co_return std::nullopt;
@@ -108,25 +111,35 @@ class Exchange {
     }
 
     // Gives the reason of a failure. The disk may be slow, so the file is only ever touched on the pool.
-    asio::awaitable<std::optional<std::string>> move_body_to_file() {
+    asio::awaitable<std::optional<std::string>> keep_piece() {
+        has_kept_ = true;
         std::optional<std::string> failure = "the server is stopping";
-        const std::function<void()> write = [&] {
+        const std::function<void()> keep = [&] {
             try {
-                if (!request_.body_file) request_.body_file = std::make_shared<TemporaryFile>(plan_.body_file);
-                request_.body_file->append(request_.body);
-                request_.body.clear();
+                if (plan_.keep) {
+                    plan_.keep(request_.body);
+                } else {
+                    if (!request_.body_file) request_.body_file = std::make_shared<TemporaryFile>(plan_.body_file);
+                    request_.body_file->append(request_.body);
+                }
+                // The room goes too: the peer may take hours to send the rest.
+                std::string().swap(request_.body);
                 failure.reset();
             } catch (const std::exception& error) {
                 failure = error.what();
             }
         };
-        co_await service_.loop.on_pool(write, plan_.shares);
+        co_await service_.loop.on_pool(keep, plan_.shares);
         co_return failure;
     }
 
-    asio::awaitable<void> remove_file() {
-        const std::function<void()> remove = [&] { request_.body_file.reset(); };
-        co_await service_.loop.on_pool(remove, plan_.shares);
+    // A file takes a while to free. What `keep` has made goes with the plan.
+    asio::awaitable<void> forget_body() {
+        const std::function<void()> forget = [&] {
+            request_.body_file.reset();
+            plan_ = {};
+        };
+        co_await service_.loop.on_pool(forget);
     }
 
     asio::awaitable<Interrupted> not_kept(std::string_view why) {
@@ -187,6 +200,7 @@ class Exchange {
     Plan plan_;
     ByteBudget::Share head_share_;
     std::optional<ByteBudget::Share> body_share_;
+    bool has_kept_ = false;
 };
 
 class Connection {

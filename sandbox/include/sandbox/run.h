@@ -4,12 +4,14 @@
 #include <cstddef>
 #include <functional>
 #include <map>
+#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/memory_shares.h"
 #include "sandbox/error.h"
 
 namespace tavro::sandbox {
@@ -38,9 +40,18 @@ struct HttpAnswer {
 using HostHttpFn = std::function<HttpAnswer(const HttpRequest& request)>;
 // The parameters are the JSON text of what the script gave.
 using HostQueryFn = std::function<std::string(const std::string& sql, const std::string& parameters)>;
-// All but the text are empty where the script gave none.
-using HostCsvFn = std::function<std::string(const std::string& text, const std::string& delimiter,
-                                            const std::string& decimal, const std::string& date_order)>;
+// What the script gave to `ctx.csv.parse`. All but the text are empty where it gave none.
+struct CsvRequest {
+    std::string text;
+    std::string delimiter;
+    std::string decimal;
+    std::string date_order;
+};
+// Computes on the script's thread, so the limits of the script hold for it too. It calls `at_work` again and again with
+// the memory that it holds, and `give` with the JSON text of a list of the next records. Both throw once the script has
+// to end.
+using HostCsvFn = std::function<void(CsvRequest request, const std::function<void(std::size_t held)>& at_work,
+                                     const std::function<void(const std::string& records)>& give)>;
 // Removes secrets from a text that people may read.
 using HostTextFn = std::function<std::string(const std::string& text)>;
 // Takes the JSON texts of some records of a `ctx.emit`, in their order. What it throws ends the run with that error.
@@ -52,6 +63,7 @@ inline constexpr std::size_t kMostRecords = 100'000;
 inline constexpr std::size_t kUsualMemoryLimit = 256 << 20;
 
 struct SandboxOptions {
+    MemoryOwner memory;                          // whose share the script's memory counts towards
     std::string connection;                      // ctx.connection
     std::optional<std::string> cursor;           // ctx.cursor
     std::optional<std::string> state;            // ctx.state.get()
@@ -69,14 +81,17 @@ struct SandboxOptions {
     // absent.
     std::function<bool()> cursor_moved;
     HostCsvFn csv;
-    // Of computing time, and compiling the code is part of it. Waiting for the functions above is free, but what
-    // `query` and `csv` compute on this thread counts, because nothing else limits how often a script calls them.
+    // Of computing time, and compiling the code is part of it. Waiting for the functions above, or for memory, is free,
+    // but what `query` and `csv` compute on this thread counts, because nothing else limits how often a script calls
+    // them.
     std::chrono::milliseconds time_limit{30'000};
     std::size_t memory_limit = kUsualMemoryLimit;
 };
 
 struct Outcome {
     std::vector<std::string> records;  // JSON texts: what no sink took, and what `run` returned
+    // Counts their memory towards the owner's share.
+    std::shared_ptr<const HeldShare> share;
     std::vector<std::string> log;      // the first 20 calls of ctx.log, each the JSON text of its arguments, cut
     std::optional<std::string> state;  // what the script set, even if it failed later
     bool complete = true;              // the script ran to its end
@@ -93,6 +108,9 @@ struct Outcome {
 
 // Runs the function `run(ctx)` that the code defines, on the calling thread, in an engine of its own. A failure of the
 // script is part of the outcome. Throws only where the engine cannot start.
+//
+// The script waits where its owner's share of the memory is full. So the calling thread must not hold what others need
+// to come to their end, such as a workspace's writer.
 //
 // The thread needs 2 MB of free stack: the engine takes up to 1 MB, and the functions above run on top of that.
 Outcome run_script(std::string_view code, const SandboxOptions& options);

@@ -5,12 +5,14 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
 #include <variant>
 
+#include "base/memory_shares.h"
 #include "sandbox/error.h"
 
 namespace tavro::sandbox {
@@ -21,6 +23,9 @@ struct TransformOptions {
     std::chrono::milliseconds time_limit{50};  // of computing time, for each value
     std::size_t memory_limit = 32 << 20;
     std::stop_token cancel = {};
+    // Whose share the memory counts towards; the code waits where that is full. None within SQL: others may wait for
+    // the statement, and a value must not depend on what they do.
+    std::optional<MemoryOwner> memory = {};
 };
 
 // A small pure function written in JavaScript, `function transform(value, ...args)`, compiled once and called often.

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <functional>
+#include <future>
 #include <latch>
 #include <stdexcept>
 #include <thread>
@@ -30,8 +31,10 @@ HttpAnswer echo(const HttpRequest& request) {
             /*is_json=*/true};
 }
 
+MemoryShares memory(std::int64_t{1} << 30, kUsualMemoryLimit);
+
 SandboxOptions options() {
-    SandboxOptions options;
+    SandboxOptions options{.memory = {memory, "ana"}};
     options.connection = "main";
     options.http = echo;
     options.call_budget = 5;
@@ -323,13 +326,15 @@ TEST(Run, ReachesTheWarehouseAndTheCsvReader) {
         if (sql == "bad") throw std::runtime_error("no such table");
         return R"({"rows":)" + parameters + "}";
     };
-    with.csv = [](const std::string& text, const std::string& delimiter, const std::string& decimal,
-                  const std::string& date_order) { return "[\"" + text + delimiter + decimal + date_order + "\"]"; };
+    with.csv = [](const CsvRequest& csv, const auto&, const auto& give) {
+        give("[\"" + csv.text + csv.delimiter + "\"]");
+        give("[\"" + csv.decimal + csv.date_order + "\"]");
+    };
     const auto outcome =
         run("ctx.log(ctx.query('a', [1, 'x']), ctx.query('a'), ctx.csv.parse('t'), "
             "ctx.csv.parse('t', {delimiter: ';', decimal: ',', date_order: 'x'})); ctx.query('bad')",
             with);
-    EXPECT_THAT(outcome.log, ElementsAre(R"([{"rows":[1,"x"]},{"rows":null},["t"],["t;,x"]])"));
+    EXPECT_THAT(outcome.log, ElementsAre(R"([{"rows":[1,"x"]},{"rows":null},["t",""],["t;",",x"]])"));
     EXPECT_EQ(outcome.error, "no such table (line 1)");
 }
 
@@ -370,7 +375,7 @@ TEST(Run, EndsWithoutAnErrorWhereABudgetIsUsedUp) {
 
     EXPECT_EQ(run("ctx.http.many(Array(9).fill({path: '/a'}))").calls, 5u);
 
-    outcome = run("const page = Array(30000).fill({}); for (;;) ctx.emit(page)", {});
+    outcome = run("const page = Array(30000).fill({}); for (;;) ctx.emit(page)", {.memory = {memory, "ana"}});
     EXPECT_THAT(outcome.records, SizeIs(100'000));
     EXPECT_FALSE(outcome.complete);
     EXPECT_EQ(outcome.error, std::nullopt);
@@ -560,6 +565,61 @@ TEST(Run, EndsWhenItIsCancelled) {
     EXPECT_THAT(outcome.log, IsEmpty());
 }
 
+TEST(Run, WaitsWhileItsShareOfTheMemoryIsFull) {
+    constexpr std::int64_t megabyte = 1 << 20;
+    MemoryShares scarce(64 * megabyte, 32 * megabyte);
+    HeldShare other(scarce, "ana");
+    other.force(40 * megabyte);
+    ASSERT_TRUE(other.await(41 * megabyte, {})) << "it is the first to wait, so it goes on before others";
+
+    std::stop_source cancel;
+    const auto start = [&] {
+        return std::async(std::launch::async, [&] {
+            SandboxOptions with{.memory = {scarce, "ana"}, .cancel = cancel.get_token(), .time_limit = 500ms};
+            return run("new Uint8Array(30e6)", with).error;
+        });
+    };
+    auto impatient = start();
+    EXPECT_EQ(impatient.wait_for(200ms), std::future_status::timeout);
+    cancel.request_stop();
+    EXPECT_EQ(impatient.get(), "cancelled");
+
+    cancel = {};
+    auto patient = start();
+    EXPECT_EQ(patient.wait_for(700ms), std::future_status::timeout);
+    other.force(0);
+    EXPECT_EQ(patient.get(), std::nullopt) << "to wait is not to compute";
+
+    // Whatever the scripts held is free again.
+    EXPECT_TRUE(HeldShare(scarce, "bo").resize(16 * megabyte));
+}
+
+TEST(Run, LimitsTheCsvReaderWhileItWorks) {
+    auto with = options();
+    with.time_limit = 50ms;
+    with.memory_limit = 32 << 20;
+    std::size_t step = 0;
+    with.csv = [&](const auto&, const auto& at_work, const auto&) {
+        for (std::size_t size = 0;; size += step) at_work(size);
+    };
+    EXPECT_EQ(run("ctx.csv.parse('')", with).error, "the code took more than 0.05 s of computing time");
+    step = 1 << 20;
+    with.time_limit = 10s;
+    EXPECT_EQ(run("try { ctx.csv.parse('') } catch {}", with).error, "the code used more than 32 MB of memory");
+}
+
+TEST(Run, CountsWhatTheHostTakesToReadARecord) {
+    auto with = options();
+    with.time_limit = 10s;
+    std::size_t taken = 0;
+    with.sink = [&](const auto& records) { taken += records.size(); };
+    // Two megabytes of text that would take ten times as much to read, and then twenty times that.
+    const std::string emit = "const row = Array(1000).fill(0), rows = n => ctx.emit({rows: Array(n).fill(row)});";
+    EXPECT_EQ(run(emit + "rows(1000)", with).error, std::nullopt);
+    EXPECT_EQ(run(emit + "rows(20000)", with).error, "the code used more than 256 MB of memory");
+    EXPECT_EQ(taken, 1u);
+}
+
 TEST(Run, CountsWhatTheHostComputesButNoWaiting) {
     auto with = options();
     with.time_limit = 50ms;
@@ -579,9 +639,7 @@ TEST(Run, CountsWhatTheHostComputesButNoWaiting) {
         if (sql == "wait") std::this_thread::sleep_for(120ms);
         return compute();
     };
-    with.csv = [&](const std::string&, const std::string&, const std::string&, const std::string&) {
-        return compute();
-    };
+    with.csv = [&](const auto&, const auto&, const auto&) { compute(); };
     EXPECT_EQ(run("ctx.http.get('/a'); ctx.query('wait'); for (let i = 0; i < 1000; i++);", with).error, std::nullopt);
     for (const std::string endless :
          {"while (true);", "while (true) ctx.query('')", "while (true) ctx.csv.parse('')"}) {

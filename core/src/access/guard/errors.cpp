@@ -121,7 +121,7 @@ bool is_unfinished(const Error& error) {
 
 bool is_beyond_limits(const Error& error) {
     const auto* failure = dynamic_cast<const db::LimitError*>(&error);
-    // The server's stop and a cancel end a statement with the code SQLITE_ABORT.
+    // What passes, such as the server's stop, a cancel and the statements of others, has the code SQLITE_ABORT.
     return failure ? failure->primary_code() != SQLITE_ABORT : dynamic_cast<const BeyondLimits*>(&error) != nullptr;
 }
 

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "definitions/connector.h"
+#include "link/token_answer.h"
 #include "sign_in/sessions.h"
 
 namespace tavro {
@@ -40,7 +41,12 @@ ConnectorSecrets connection_secrets_merge(db::Connection& db, std::string_view c
                                           const ConnectorSecrets& given) {
     auto secrets = connection_secrets(db, connector, connection);
     if (given.empty()) return secrets;
-    for (const auto& [name, value] : given) secrets[name] = value;
+    for (const auto& [name, value] : given) {
+        if (value.size() > kLongestToken)
+            throw Error(fmt::format("'{}' has {} kB, and a secret may have {} kB: is it the right text?", name,
+                                    value.size() / 1000, kLongestToken / 1000));
+        secrets[name] = value;
+    }
     db.run("INSERT OR REPLACE INTO _tavro_connector_secrets(connector,connection,vals) VALUES(?,?,?)", connector,
            connection, json_text(secrets));
     return secrets;

@@ -45,7 +45,7 @@ ConnectorSecrets connection_secrets(db::Connection& db, std::string_view connect
 // The empty text when there is no such secret.
 std::string secret_value(const ConnectorSecrets& secrets, std::string_view name);
 
-// Adds or replaces the given secrets and keeps the others. Gives all that are stored now.
+// Adds or replaces the given secrets and keeps the others. Refuses one that no request could carry. Gives all of them.
 ConnectorSecrets connection_secrets_merge(db::Connection& db, std::string_view connector, std::string_view connection,
                                           const ConnectorSecrets& given);
 

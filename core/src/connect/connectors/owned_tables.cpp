@@ -43,9 +43,11 @@ void refuse_changed_types(db::Connection& db, const StreamSpec& stream, const St
         return before && before->target_table == table && contains(before->mapping, column) &&
                before->type_of(column) == stream.type_of(column);
     };
-    for (auto& row : db.query("SELECT name, type FROM _tavro_columns WHERE table_name=?", table)) {
+    for (auto& row : db.query("SELECT name, type, role FROM _tavro_columns WHERE table_name=?", table)) {
         const auto column = row.text(0), type = row.text(1);
         if (!contains(stream.mapping, column) || stream.type_of(column) == type || was_accepted(column)) continue;
+        // A type that follows from the values may have left behind the definition with which an archive comes back.
+        if (!before && row.view(2) == "learned") continue;
         throw Error(fmt::format(
             "stream {}: the column '{}' of '{}' is of the type {}, and a stored column keeps its type. Map the field "
             "to a new column, or detach and purge the table (`connector_detach`) and define the stream again.",

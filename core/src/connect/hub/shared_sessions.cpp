@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "hub/sites.h"
+#include "link/token_answer.h"
 
 namespace tavro {
 
@@ -31,7 +32,9 @@ std::optional<SharedSession> read_shared_session(std::string workspace, JsonView
     const Json& cookies = message.object("cookies");
     const Json& headers = message.object("headers");
     if (!address || cookies.size() > kMostEntries || headers.size() > kMostEntries) return std::nullopt;
-    return SharedSession{std::move(workspace), host_name(*address), json_text(cookies), json_text(headers)};
+    SharedSession session{std::move(workspace), host_name(*address), json_text(cookies), json_text(headers)};
+    if (std::max(session.cookies.size(), session.headers.size()) > kLongestToken) return std::nullopt;
+    return session;
 }
 
 void SharedSessions::add(const std::string& person, SharedSession session) {

@@ -20,7 +20,7 @@ struct SharedSession {
     std::string cookies, headers;  // the JSON texts of objects from names to values
 };
 
-// The session of a "share" message. Absent when its address is refused, or it has over 1,000 cookies or headers.
+// The session of a "share" message. Absent when its address is refused, or it has more than a request could carry.
 std::optional<SharedSession> read_shared_session(std::string workspace, JsonView message, net::LocalAddresses local);
 
 // The sessions that people share, in memory only: of each person the newest 100, as far as they fit into 16 MB.

@@ -15,7 +15,7 @@ constexpr std::string_view kDocument = R"(<!doctype html>
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width,initial-scale=1">
-<title>Tavro</title>
+{next}<title>Tavro</title>
 <style>
 {style}</style>
 </head>
@@ -89,10 +89,19 @@ std::string tiles(const ResultPage& page) {
 }  // namespace
 
 std::string oauth_result_page(const ResultPage& page) {
-    const auto* hint = page.ok ? "You can close this tab and go back to Tavro." : "Go back to Tavro and try again.";
-    return fmt::format(kDocument, fmt::arg("style", embedded::result_page_style), fmt::arg("pair", tiles(page)),
-                       fmt::arg("title", html_escape(page.title)), fmt::arg("message", html_escape(page.message)),
-                       fmt::arg("hint", hint), fmt::arg("script", page.close ? kClosingScript : ""));
+    // The relay passes no header with which a browser would be led on.
+    const auto next = page.next.empty() ? ""
+                                        : fmt::format(
+                                              "<meta name=\"referrer\" content=\"no-referrer\">\n"
+                                              "<meta http-equiv=\"refresh\" content=\"0;url={}\">\n",
+                                              html_escape(page.next));
+    const auto* hint = !next.empty() ? "Your browser goes on by itself."
+                       : page.ok     ? "You can close this tab and go back to Tavro."
+                                     : "Go back to Tavro and try again.";
+    return fmt::format(kDocument, fmt::arg("next", next), fmt::arg("style", embedded::result_page_style),
+                       fmt::arg("pair", tiles(page)), fmt::arg("title", html_escape(page.title)),
+                       fmt::arg("message", html_escape(page.message)), fmt::arg("hint", hint),
+                       fmt::arg("script", page.close ? kClosingScript : ""));
 }
 
 net::Response oauth_result_response(const ResultPage& page) {

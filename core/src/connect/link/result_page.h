@@ -13,7 +13,8 @@ struct ResultPage {
     bool ok = false;
     std::string_view title;
     std::string_view message;
-    bool close = false;  // the page closes its tab
+    bool close = false;          // the page closes its tab
+    std::string_view next = {};  // where the browser goes on by itself
 };
 
 std::string oauth_result_page(const ResultPage& page);

@@ -1,5 +1,7 @@
 #include "link/token_answer.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -56,6 +58,12 @@ std::string account_in(JsonView claims) {
     return "";
 }
 
+void check_length(std::string_view token) {
+    if (token.size() > kLongestToken)
+        throw TokenTooLong(fmt::format("the provider gave a token of {} kB, and no server takes one of over {} kB",
+                                       token.size() / 1000, kLongestToken / 1000));
+}
+
 }  // namespace
 
 Deadline TokenAnswer::usable_until() const {
@@ -66,6 +74,8 @@ Deadline TokenAnswer::usable_until() const {
 TokenAnswer read_token_answer(JsonView answer) { return read_token_answer(answer, answer.text("access_token")); }
 
 TokenAnswer read_token_answer(JsonView answer, std::string access_token) {
+    check_length(access_token);
+    check_length(answer.text("refresh_token"));
     const auto announced = announced_lifetime(answer), claimed = claimed_lifetime(access_token);
     const auto earlier = std::min({announced.value_or(kForEver), claimed.value_or(kForEver), kForEver});
     const auto identity = claims_of(answer.text("id_token"));

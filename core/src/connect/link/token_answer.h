@@ -1,12 +1,23 @@
 #pragma once
 
 #include <chrono>
+#include <cstddef>
 #include <string>
 
 #include "base/cancel.h"
+#include "base/error.h"
 #include "base/json_view.h"
 
 namespace tavro {
+
+// Of a token, or of whatever else signs each request in. No server takes a header of that length, and each answer is
+// searched for it.
+inline constexpr std::size_t kLongestToken = 100'000;
+
+class TokenTooLong : public Error {
+  public:
+    using Error::Error;
+};
 
 // What a token endpoint grants. A text that its answer lacks is empty.
 struct TokenAnswer {
@@ -23,6 +34,7 @@ struct TokenAnswer {
     // renewal may end the token that others have just been given.
     Deadline usable_until() const;
 };
+// Both refuse a token that is too long.
 TokenAnswer read_token_answer(JsonView answer);
 // For an answer that has the access token in another place.
 TokenAnswer read_token_answer(JsonView answer, std::string access_token);

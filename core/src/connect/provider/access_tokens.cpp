@@ -67,6 +67,8 @@ TokenRequest asked_until_refused(TokenRequest request) {
             return request_until_final(request, context, cut);
         } catch (const TokenNotFound& failure) {
             throw SignInRefused(keep_refusal(context, failure.what(), MendedBy::definition));
+        } catch (const TokenTooLong& failure) {
+            throw SignInRefused(keep_refusal(context, failure.what(), MendedBy::definition));
         } catch (const ClientRefused& refusal) {
             throw SignInRefused(keep_refusal(context, refusal.what(), MendedBy::new_secrets));
         } catch (const SignInRefused& refusal) {

@@ -93,6 +93,11 @@ bool uses_stored_sign_in(const ProviderCallContext& context) {
     return sign_in_kind(context.snapshot.spec()) == SignInKind::mcp_oauth;
 }
 
+bool is_usable(const ConnectionSnapshot& stored) {
+    if (sign_in_kind(stored.spec()) == SignInKind::mcp_oauth) return has_mcp_sign_in(stored);
+    return stored.exists && missing_secrets(stored.spec(), stored.secrets).empty();
+}
+
 Json list_or_record_failure(ProviderCallContext& context) {
     try {
         return connector_mcp_list(context);
@@ -134,7 +139,7 @@ std::shared_ptr<ProviderCallContext> mcp_server_call_context(Providers& provider
     const auto address = check_address(server.address, "mcp_url", providers.http.local_addresses(), cancel);
     const auto stored = server.token.empty() ? mcp_server_connection(store, address) : std::nullopt;
     const auto context = std::make_shared<ProviderCallContext>(
-        providers, store, stored && has_mcp_sign_in(*stored) ? *stored : probe_connection(address, server.token), "",
+        providers, store, stored && is_usable(*stored) ? *stored : probe_connection(address, server.token), "",
         std::move(cancel));
     try {
         if (uses_stored_sign_in(*context)) mcp_access_token(*context);
@@ -160,10 +165,7 @@ Json mcp_drift_review(Providers& providers, const Caller& caller, const std::str
     Store& store = caller.store;
     const auto stored = mcp_server_connection(store, address);
     if (stored) require_connector_whole(caller.sight(), stored->connector);
-    const bool takes_token =
-        stored && sign_in_kind(stored->spec()) == SignInKind::bearer && stored->secrets.contains("token");
-    const McpServerAccess server{address, takes_token ? stored->secrets.at("token") : ""};
-    const Json tools = connector_mcp_list(*mcp_server_call_context(providers, store, server, std::move(cancel)));
+    const Json tools = connector_mcp_list(*mcp_server_call_context(providers, store, {address}, std::move(cancel)));
     Json difference;
     const auto review = [&](McpState& state) {
         difference = accept_tools(state, tools);

@@ -23,7 +23,7 @@ struct McpServerAccess {
     std::string token = {};  // typed by the person; empty for none
 };
 
-// The context for calls by address. It sends the typed token, else the sign-in of the connector that belongs to the
+// The context for calls by address. It sends the typed token, else the sign-in or the token that is kept for the
 // address, else nothing. An address that no connector could have is refused.
 std::shared_ptr<ProviderCallContext> mcp_server_call_context(Providers& providers, Store& store,
                                                              const McpServerAccess& server, std::stop_token cancel);

@@ -9,6 +9,7 @@
 #include "connections/connections.h"
 #include "provider/access_tokens.h"
 #include "provider/call_rules.h"
+#include "provider/call_tries.h"
 #include "provider/mcp_calls.h"
 #include "provider/secret_trial.h"
 #include "provider/session_lanes.h"
@@ -20,9 +21,6 @@
 namespace tavro {
 
 namespace {
-
-constexpr int kRetriedStatuses[] = {408, 425, 429, 500, 502, 503, 504};
-constexpr std::uint64_t kLongestRetryAfter = 60;
 
 void require_usable(TokenCache& tokens, Store& store, const ConnectionSnapshot& snapshot) {
     const auto& name = snapshot.connector.name;
@@ -78,45 +76,34 @@ net::Url with_query_key(const net::Url& url, const ConnectionSnapshot& snapshot)
     return net::Url::parse(url.origin() + url.path() + "?" + join(pairs, "&")).value();
 }
 
-bool worth_retrying(const ProviderResponse& response) {
-    return std::ranges::count(kRetriedStatuses, response.status) > 0 &&
-           response.announced.retry_after_s.value_or(0) <= kLongestRetryAfter;
-}
-
-// The tries of one call.
+// One call, with all its tries.
 class Tries {
   public:
-    explicit Tries(ProviderCallContext& context) : context_(context), pacing_(context.providers.pacing) {}
+    explicit Tries(ProviderCallContext& context)
+        : context_(context), pacing_(context.providers.pacing), tries_(context) {}
 
     ProviderResponse until_final(std::string_view method, const net::Url& url, std::string_view body) {
         while (true) {
             // Last comes the slot, since it is good for one moment only.
             if (!context_.await_turn(url.text())) throw Error("cancelled");
-            pace();
+            await_turn_at_provider(context_);
             const auto token = access_token(context_, std::exchange(refused_token_, std::nullopt));
             auto response = send(method, url, request_headers(context_, token.value_or("")), body);
             if (!response) {
-                back_off(std::nullopt);
+                tries_.back_off(std::nullopt);
             } else if (response->status == 401 && token && !std::exchange(token_renewed_, true)) {
                 refused_token_ = token;
-            } else if (worth_retrying(*response) && may_retry()) {
-                back_off(response->announced.retry_after_s);
+            } else if (tries_.may_retry(response->status, response->announced)) {
+                tries_.back_off(response->announced.retry_after_s);
             } else {
                 return std::move(*response);
             }
         }
     }
 
-    int retries() const { return retries_; }
+    int retries() const { return tries_.retries(); }
 
   private:
-    bool may_retry() const { return !context_.write && retries_ + 1 < context_.providers.settings.attempts; }
-
-    void pace() {
-        const auto per_minute = context_.snapshot.spec().rate_limit.per_minute;
-        if (!pacing_.net_pace(context_.net_key, context_.person, per_minute, context_.cancel)) throw Error("cancelled");
-    }
-
     // Absent when no answer came and another try is left.
     std::optional<ProviderResponse> send(std::string_view method, const net::Url& url, net::Headers headers,
                                          std::string_view body) {
@@ -130,20 +117,14 @@ class Tries {
             return response;
         } catch (const TemporaryFailure&) {
             pacing_.net_record_answer(context_.net_key, std::nullopt, {});
-            if (!may_retry()) throw;
+            if (!tries_.may_retry()) throw;
             return std::nullopt;
         }
     }
 
-    void back_off(std::optional<std::uint64_t> retry_after_s) {
-        const auto delay = net_backoff_ms(context_.providers.settings.first_delay, retries_++, retry_after_s);
-        pacing_.net_count_retry(context_.net_key, delay);
-        if (!sleep_for(context_.cancel, delay)) throw Error("cancelled");
-    }
-
     ProviderCallContext& context_;
     Pacing& pacing_;
-    int retries_ = 0;
+    CallTries tries_;
     bool token_renewed_ = false;
     std::optional<std::string> refused_token_;
 };

@@ -1,7 +1,9 @@
 #pragma once
 
+#include "base/memory_shares.h"
 #include "provider/pacing.h"
 #include "remote_mcp/session.h"
+#include "sandbox/run.h"
 #include "sign_in/live_connectors.h"
 
 namespace tavro {
@@ -19,6 +21,9 @@ struct ConnectorSettings {
     std::size_t mcp_max_bytes = 4'000'000;
 };
 
+// What the code of connectors may hold together.
+inline constexpr std::int64_t kScriptMemory = std::int64_t{1} << 30;
+
 // All that one server keeps in memory for its connectors. It must go before the stores and the client do, because a
 // sign-in request that nobody waits for any more still uses both.
 struct Providers {
@@ -32,6 +37,7 @@ struct Providers {
     Pacing pacing;
     McpSessionCloser mcp_closer{http};
     LiveConnectors connectors;
+    MemoryShares script_memory{kScriptMemory, sandbox::kUsualMemoryLimit};
 };
 
 }  // namespace tavro

@@ -132,14 +132,18 @@ std::string other_protocols_in(const net::Response& refusal, std::uint64_t id) t
     return "";  // the refusal does not come from the protocol
 }
 
-Discovery judge_first_answer(const AuthClient& client, const std::string& address) {
+Discovery judge_first_answer(const AuthClient& client, const std::string& address, const std::string& refused_call) {
     const auto url = client.oauth_check_provider_address(address);
     constexpr std::uint64_t kId = 1;
-    const auto answer =
-        client.post_for_refusal(url, mcp_rpc_request(kId, "initialize", mcp_initialize_params()), kMcpAccept);
+    auto answer = client.post_for_refusal(url, mcp_rpc_request(kId, "initialize", mcp_initialize_params()), kMcpAccept);
+    if (answer.status == 200) {
+        if (refused_call.empty()) return {{"none"}};
+        answer = {.status = 401, .headers = {{"www-authenticate", refused_call}}};
+    }
     const int status = answer.status;
-    if (status == 200) return {{"none"}};
-    if (status / 100 == 3) throw Error(fmt::format("the server redirected (HTTP {}): redirects are refused", status));
+    if (status / 100 == 3)
+        throw Error(fmt::format("the server redirected (HTTP {}): redirects are refused{}", status,
+                                address_beside(answer, address, ": enter ")));
     if (const auto protocols = other_protocols_in(answer, kId); !protocols.empty())
         throw Error(fmt::format("the server speaks only a newer MCP protocol than Tavro ({})", protocols));
     if (status != 401) {
@@ -162,9 +166,9 @@ std::string reason_of(const net::ClientError& error, std::string_view address) {
 
 }  // namespace
 
-Discovery discover_provider(const AuthClient& client, const std::string& address) {
+Discovery discover_provider(const AuthClient& client, const std::string& address, const std::string& refused_call) {
     try {
-        return judge_first_answer(client, address);
+        return judge_first_answer(client, address, refused_call);
     } catch (const net::ClientError& error) {
         return {{"unreachable"}, "the request failed: " + reason_of(error, address)};
     } catch (const Error& error) {

@@ -22,8 +22,11 @@ struct ProviderMeta {
     std::string resource = {};
     std::vector<std::string> scopes = {};
     std::string named_scopes = {};  // by the server's own refusal, with a blank between them
-    bool cimd = false;              // the address of a client-identity document serves as client id
-    bool iss_param = false;         // the authorization server names itself in the browser's return
+    // How to sign in by the word of a tool call that was refused, for a server that is open until then; empty for any
+    // other.
+    std::string refused_call = {};
+    bool cimd = false;       // the address of a client-identity document serves as client id
+    bool iss_param = false;  // the authorization server names itself in the browser's return
 };
 
 // Whether a person can sign in through their browser.
@@ -34,8 +37,8 @@ struct Discovery {
     std::string failure = {};  // for a person; empty where there is nothing to tell
 };
 
-// Never fails: every failure is a kind. No credentials are sent.
-Discovery discover_provider(const AuthClient& client, const std::string& address);
+// Never fails: every failure is a kind. No credentials are sent. `refused_call` is that of an earlier look.
+Discovery discover_provider(const AuthClient& client, const std::string& address, const std::string& refused_call);
 
 // A public client id that was registered by hand at a provider which offers no other way to get one.
 std::optional<std::string> builtin_client_id(std::string_view issuer);

@@ -12,19 +12,33 @@
 
 namespace tavro {
 
+namespace {
+
+// A row without a client tells that this server's clients are registered there.
+constexpr const char* kRegisterAt =
+    "INSERT INTO _tavro_mcp_clients(issuer, client_id) VALUES(?,'') "
+    "ON CONFLICT(issuer) DO UPDATE SET client_id='', client_secret=NULL";
+
+}  // namespace
+
 void save_mcp_oauth_state(Store& store, std::string_view state_hash, const McpOAuthState& pending) {
     const auto& grant = pending.grant;
     const auto over = sql::is_over("datetime(expires,'unixepoch')", fmt::format("'{} seconds'", kSignInSeconds));
     with_writer(store, "system", [&](db::Connection& db) {
+        // A sign-in by our identity document that never came back tells against the document for good.
+        db.run(
+            "INSERT OR IGNORE INTO _tavro_mcp_clients(issuer, client_id) SELECT issuer, '' FROM _tavro_mcp_oauth_states "
+            "WHERE client_id LIKE 'https://%' AND " +
+            over);
         db.run("DELETE FROM _tavro_mcp_oauth_states WHERE " + over +
                " AND (issuer, client_id) NOT IN (SELECT issuer, client_id FROM _tavro_mcp_clients)");
         db.run(
             "INSERT OR REPLACE INTO _tavro_mcp_oauth_states(state_hash, url, connector, issuer, verifier, client_id, "
-            "client_secret, resource, token_endpoint, iss_param, expires, revocation_endpoint) "
-            "VALUES(?,?,?,?,?,?,nullif(?,''),?,?,?,?,?)",
+            "client_secret, resource, token_endpoint, iss_param, expires, revocation_endpoint, scopes) "
+            "VALUES(?,?,?,?,?,?,nullif(?,''),?,?,?,?,?,?)",
             state_hash, pending.url, mcp_connector_name(db, pending.url), grant.issuer, pending.verifier,
             grant.client_id, grant.client_secret, grant.resource, grant.token_endpoint, pending.iss_param,
-            unix_seconds() + kSignInSeconds, grant.revocation_endpoint);
+            unix_seconds() + kSignInSeconds, grant.revocation_endpoint, join(pending.scopes, " "));
     });
 }
 
@@ -40,10 +54,10 @@ std::optional<McpOAuthState> take_mcp_oauth_state(Store& store, std::string_view
         std::optional<McpOAuthState> pending;
         for (auto& row : db.query("DELETE FROM _tavro_mcp_oauth_states WHERE state_hash=? RETURNING url, verifier, "
                                   "client_id, client_secret, issuer, token_endpoint, resource, revocation_endpoint, "
-                                  "iss_param, expires",
+                                  "iss_param, scopes, expires",
                                   state_hash)) {
             const McpGrant grant{row.text(2), row.text(3), row.text(4), row.text(5), row.text(6), row.text(7)};
-            pending = {row.text(0), row.text(1), grant, row.integer(8) != 0, row.integer(9)};
+            pending = {row.text(0), row.text(1), grant, row.integer(8) != 0, split(row.text(9), ' '), row.integer(10)};
         }
         return pending;
     });
@@ -80,7 +94,6 @@ bool reads_client_document(Store& store, std::string_view issuer, std::string_vi
 }
 
 void delete_mcp_client(db::Connection& db, std::string_view issuer) {
-    // The row stays, because it tells that this server's clients are registered.
     db.run("UPDATE _tavro_mcp_clients SET client_id='', client_secret=NULL WHERE issuer=?", issuer);
 }
 
@@ -90,8 +103,11 @@ void forget_mcp_client(Store& store, std::string_view issuer) try {
     spdlog::warn("the client at an authorization server is not forgotten: {}", error.what());
 }
 
-void forget_unknown_client(Store& store, std::string_view issuer, GrantRefusal refusal) {
-    if (refusal == GrantRefusal::unknown_client) forget_mcp_client(store, issuer);
+void forget_unknown_client(Store& store, std::string_view issuer, GrantRefusal refusal) try {
+    if (refusal != GrantRefusal::unknown_client) return;
+    with_writer(store, "system", [&](db::Connection& db) { db.run(kRegisterAt, issuer); });
+} catch (const db::Error& error) {
+    spdlog::warn("the client at an authorization server is not forgotten: {}", error.what());
 }
 
 }  // namespace tavro

@@ -21,7 +21,8 @@ struct McpOAuthState {
     std::string verifier;
     McpGrant grant;
     bool iss_param;
-    std::int64_t expires = 0;  // Unix seconds, set by the save
+    std::vector<std::string> scopes;  // those that the provider was asked for
+    std::int64_t expires = 0;         // Unix seconds, set by the save
 };
 
 // Also removes the sign-ins that have expired, unless they still tell against the stored client.
@@ -54,7 +55,8 @@ bool reads_client_document(Store& store, std::string_view issuer, std::string_vi
 
 // The next sign-in then registers anew.
 void delete_mcp_client(db::Connection& db, std::string_view issuer);
-// These two never fail. The second does so only when the authorization server refused the client as unknown.
+// These two never fail. The second is for a client that the authorization server refused as unknown, and does nothing
+// after another refusal. A client that was our identity document gives way to a registered one.
 void forget_mcp_client(Store& store, std::string_view issuer);
 void forget_unknown_client(Store& store, std::string_view issuer, GrantRefusal refusal);
 

@@ -20,6 +20,7 @@ constexpr std::pair<const char*, std::string ProviderMeta::*> kTexts[] = {
     {"revocation_endpoint", &ProviderMeta::revocation_endpoint},
     {"resource", &ProviderMeta::resource},
     {"named_scopes", &ProviderMeta::named_scopes},
+    {"refused_call", &ProviderMeta::refused_call},
 };
 
 Json provider_meta_to_json(const ProviderMeta& meta) {
@@ -36,12 +37,16 @@ ProviderMeta provider_meta_from_json(JsonView json) {
     return meta;
 }
 
-std::optional<ProviderMeta> read_mcp_probe(Store& store, const std::string& address) try {
+struct StoredProbe {
+    std::int64_t at;
+    ProviderMeta meta;
+};
+
+std::optional<StoredProbe> read_mcp_probe(Store& store, const std::string& address) try {
     auto db = store_reader(store);
     for (auto& row : db->query("SELECT at, result FROM _tavro_mcp_probe WHERE url=?", address)) {
         const auto json = parse_json(row.view(1)).value_or(nullptr);
-        auto meta = provider_meta_from_json(json);
-        if (is_recent(row.integer(0), kOldestProbe) && offers_sign_in(meta)) return meta;
+        return StoredProbe{row.integer(0), provider_meta_from_json(json)};
     }
     return std::nullopt;
 } catch (const Error& error) {
@@ -62,7 +67,10 @@ void save_mcp_probe(Store& store, const std::string& address, const ProviderMeta
 
 ProviderMeta look_at_mcp_server(const AuthClient& client, ServerNotes& notes, Store& store,
                                 const std::string& address) {
-    auto [meta, failure] = discover_provider(client, address);
+    const auto before = read_mcp_probe(store, address);
+    const auto refused_call = before ? before->meta.refused_call : "";
+    auto [meta, failure] = discover_provider(client, address, refused_call);
+    meta.refused_call = refused_call;
     // A stop of this server cuts the requests, which makes any other server look as if it published nothing.
     if (client.cancelled()) return {"unreachable"};
     notes.record_server_failure(address, failure);
@@ -70,9 +78,17 @@ ProviderMeta look_at_mcp_server(const AuthClient& client, ServerNotes& notes, St
     return std::move(meta);
 }
 
+void note_refused_call(Store& store, const std::string& address, const std::string& challenge) {
+    const auto before = read_mcp_probe(store, address);
+    auto meta = before ? before->meta : ProviderMeta{"none"};
+    meta.refused_call = challenge.empty() ? "Bearer" : challenge;
+    save_mcp_probe(store, address, meta);
+}
+
 ProviderMeta probe_mcp_server(const AuthClient& client, ServerNotes& notes, Store& store, const std::string& address,
                               bool force) {
-    if (auto cached = force ? std::nullopt : read_mcp_probe(store, address)) return std::move(*cached);
+    const auto before = force ? std::nullopt : read_mcp_probe(store, address);
+    if (before && is_recent(before->at, kOldestProbe) && offers_sign_in(before->meta)) return before->meta;
     auto meta = look_at_mcp_server(client, notes, store, address);
     if (force && offers_sign_in(meta)) forget_mcp_client(store, meta.issuer);
     return meta;

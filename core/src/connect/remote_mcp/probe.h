@@ -11,6 +11,10 @@ namespace tavro {
 // What a discovery finds, whose failure text goes into the notes. Never fails.
 ProviderMeta look_at_mcp_server(const AuthClient& client, ServerNotes& notes, Store& store, const std::string& address);
 
+// The server refused a call in a session that it had opened to everybody, so it needs a sign-in after all. The
+// challenge is that of its refusal. Never fails.
+void note_refused_call(Store& store, const std::string& address, const std::string& challenge);
+
 // The way to sign in that was found within the last day, else or with `force` a fresh look. A server that asked for no
 // sign-in, or could not tell of one, may do so by now, so it is always looked at. With `force` the next sign-in also
 // registers anew.

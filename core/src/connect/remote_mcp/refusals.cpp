@@ -4,6 +4,7 @@
 
 #include "base/json_view.h"
 #include "base/text.h"
+#include "net/url.h"
 
 namespace tavro {
 
@@ -25,6 +26,16 @@ std::optional<std::string> challenge_parameter(const net::Response& answer, std:
     return std::string(value.substr(1, value.substr(1).find('"')));
 }
 
+std::string address_beside(const net::Response& redirect, std::string_view address, std::string_view lead) {
+    const auto from = net::Url::parse(address);
+    const auto to = from ? from->resolve(net::visible_header(redirect.headers, "location").value_or("")) : std::nullopt;
+    const auto path = [](const net::Url& url) { return net::without_trailing_slashes(url.path()); };
+    if (!to || to->user_info() || to->origin() != from->origin() || to->query() != from->query() ||
+        path(*to) != path(*from) || to->path() == from->path())
+        return "";
+    return fmt::format("{}{}{}", lead, to->origin(), to->target());
+}
+
 std::string reason_in(std::string_view body) {
     const Json answer = parse_json(clean_utf8(body)).value_or(nullptr);
     const JsonView members = answer;
@@ -41,7 +52,7 @@ std::string bracketed_reason(std::string_view reason) {
 GrantRefusal grant_refusal(std::string_view code) {
     // Some servers write more than the code.
     const auto names = [&](std::string_view known) { return code.find(known) != code.npos; };
-    if (names("invalid_client")) return GrantRefusal::unknown_client;
+    if (names("invalid_client") || names("unauthorized_client")) return GrantRefusal::unknown_client;
     return names("invalid_grant") || names("unauthorized") ? GrantRefusal::sign_in_over : GrantRefusal::passing;
 }
 

@@ -12,6 +12,10 @@ namespace tavro {
 // A parameter of the answer's `www-authenticate` header, such as `scope` in: Bearer scope="read write".
 std::optional<std::string> challenge_parameter(const net::Response& answer, std::string_view name);
 
+// Where a redirect only adds or drops the slash at the end of the address: the lead and the address to give instead.
+// Empty for every other redirect.
+std::string address_beside(const net::Response& redirect, std::string_view address, std::string_view lead);
+
 // The server's own words from the JSON of a body; empty when it gives none.
 std::string reason_in(std::string_view body);
 // The same in brackets, cut, to follow what was refused: " (Required scope: write)".

@@ -15,8 +15,8 @@
 #include "remote_mcp/rpc_answer.h"
 #include "remote_mcp/server_requests.h"
 
-// The client of a remote MCP server, over the Streamable HTTP transport. Nothing is retried, but for what is lost with
-// a kept connection and may arrive twice. While a call is under way, the server learns that this client is there
+// The client of a remote MCP server, over the Streamable HTTP transport. It retries nothing but what is lost with a
+// kept connection and may arrive twice. While a call is under way, the server learns that this client is there
 // (`ping`) and that it offers nothing else.
 namespace tavro {
 
@@ -24,16 +24,28 @@ namespace tavro {
 class McpRefusal : public Error {
   public:
     // `reason` is the server's own, masked; `advice` is for whoever mends it.
-    McpRefusal(int status, std::string_view reason, std::string_view advice,
+    McpRefusal(const net::Response& answer, std::string_view reason, std::string_view advice,
                std::optional<std::string> missing_scopes = {});
     int status() const { return status_; }
+    // How one signs in, as the answer's header `www-authenticate` tells; empty without one.
+    const std::string& challenge() const { return challenge_; }
     // Given when the credentials are good but lack a right. The text names the scopes that the server asks for, and is
     // empty when it names none.
     const std::optional<std::string>& missing_scopes() const { return missing_scopes_; }
 
   private:
     int status_;
+    std::string challenge_;
     std::optional<std::string> missing_scopes_;
+};
+
+// The server answered with another status than 2xx, which tells nothing of the credentials or the session.
+class McpHttpFailure : public Error {
+  public:
+    McpHttpFailure(const std::string& text, const net::Response& answer)
+        : Error(text), status(answer.status), headers(answer.headers) {}
+    const int status;
+    const net::Headers headers;
 };
 
 // The server has forgotten the session, as after its restart. A new one can be opened.
@@ -89,6 +101,9 @@ class McpClientSession {
         // For one answer. The size also bounds the whole list of tools.
         std::chrono::milliseconds timeout{30'000};
         std::size_t max_bytes = 4'000'000;
+        // Called before each request, and with the head of its answer, which is null when none came.
+        std::function<void()> await_turn = [] {};
+        std::function<void(const net::Response*)> answered = [](const net::Response*) {};
     };
 
     McpClientSession(net::HttpClient& http, McpSessionCloser& closer, Options options)
@@ -114,6 +129,7 @@ class McpClientSession {
     Json mcp_rpc_call(std::string_view method, Json params, bool repeats_safely = true);
     // Gives a successful answer's body to the reader, where there is one.
     void mcp_rpc_post(const Json& message, RpcAnswerReader* reader = nullptr, bool repeats_safely = true);
+    net::Response send(const net::ClientRequest& request) const;
     net::Headers request_headers() const;
     bool take_head(const net::Response& head);
     void check_status(const net::Response& answer, bool in_session);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "base/text.h"
 #include "base/time.h"
 #include "definitions/addresses.h"
 #include "link/nonce.h"
@@ -18,6 +19,9 @@
 namespace tavro {
 
 namespace {
+
+// The person has said no.
+constexpr std::string_view kDenied = "access_denied";
 
 // Ends a sign-in with the sentence and the status of its page.
 class NotConnected : public Error {
@@ -61,7 +65,7 @@ std::string checked_code(const McpOAuthState& pending, const net::FormFields& qu
     if (is_over(pending.expires, std::chrono::seconds(kSignInSeconds)))
         throw NotConnected(400, "This sign-in took too long. Go back to Tavro and start again.");
     if (const auto error = parameter(query, "error")) {
-        if (error->empty() || *error == "access_denied")
+        if (error->empty() || *error == kDenied)
             throw NotConnected(200, "The sign-in was cancelled. Nothing was connected.");
         throw provider_refused(403, parameter(query, "error_description").value_or(*error));
     }
@@ -109,6 +113,32 @@ void save(const SignInServices& services, const McpOAuthState& pending, const To
     throw NotConnected(500, "Tavro could not save the sign-in. Nothing was connected.");
 }
 
+bool refuses_lasting_access(const McpOAuthState& pending, const net::FormFields& query) {
+    const auto told = parameter(query, "error_description").value_or("");
+    return contains(pending.scopes, kOfflineAccess) && parameter(query, "error").value_or("") != kDenied &&
+           (parameter(query, "error") == "invalid_scope" || told.find(kOfflineAccess) != told.npos);
+}
+
+// Absent when no other sign-in can begin, so that the person is told of the refusal.
+std::optional<SignInEnd> ask_without_lasting_access(const SignInServices& services, GatewayLink* link,
+                                                    const McpOAuthState& pending) try {
+    const std::string next = start_mcp_sign_in(services, link, pending.url, kOfflineAccess).at("authorization_url");
+    auto page = oauth_result_response(
+        {.title = "One more moment", .message = "The provider is asked again, for less than before.", .next = next});
+    return SignInEnd{std::move(page), "", ""};
+} catch (const Error& error) {
+    spdlog::warn("a sign-in to an MCP server does not go on without lasting access: {}", error.what());
+    return std::nullopt;
+}
+
+// A provider that cannot read our identity document says so in many ways.
+GrantRefusal refusal_in(const SignInServices& services, const McpOAuthState& pending, std::string_view error) {
+    constexpr std::string_view kOtherReasons[] = {"", kDenied, "invalid_scope", "temporarily_unavailable"};
+    const bool by_document = pending.grant.client_id == services.addresses.client_metadata;
+    return by_document && std::ranges::count(kOtherReasons, error) == 0 ? GrantRefusal::unknown_client
+                                                                        : grant_refusal(error);
+}
+
 SignInEnd connect(const SignInServices& services, McpOAuthState& pending, const net::FormFields& query) try {
     const auto tokens = exchange_code(services, pending, checked_code(pending, query));
     if (!has_own_nonce(tokens, pending.verifier))
@@ -132,11 +162,14 @@ bool is_mcp_sign_in_pending(Store& store, const net::FormFields& query) try {
     return false;
 }
 
-SignInEnd finish_mcp_sign_in(const SignInServices& services, const net::FormFields& query) {
+SignInEnd finish_mcp_sign_in(const SignInServices& services, GatewayLink* link, const net::FormFields& query) {
     auto pending = take_pending(services.store, query);
     if (!pending)
         return NotConnected(400, "This sign-in link is not valid any more. Go back to Tavro and start again.").end();
-    forget_unknown_client(services.store, pending->grant.issuer, grant_refusal(parameter(query, "error").value_or("")));
+    forget_unknown_client(services.store, pending->grant.issuer,
+                          refusal_in(services, *pending, parameter(query, "error").value_or("")));
+    if (refuses_lasting_access(*pending, query))
+        if (auto next = ask_without_lasting_access(services, link, *pending)) return std::move(*next);
     auto end = connect(services, *pending, query);
     services.notes.record_server_failure(pending->url, end.reason);
     services.notes.record_sign_in_outcome(services.store.workspace(), pending->url, std::string(end.outcome));

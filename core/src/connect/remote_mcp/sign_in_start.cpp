@@ -22,7 +22,7 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kVerifierBytes = 48, kStateBytes = 32, kLongestClientId = 499;
-constexpr const char *kOfflineAccess = "offline_access", *kOpenId = "openid";
+constexpr const char* kOpenId = "openid";
 
 bool holds_any(std::string_view text, std::initializer_list<std::string_view> words) {
     return std::ranges::any_of(words, [&](std::string_view word) { return text.find(word) != text.npos; });
@@ -184,13 +184,15 @@ net::FormFields authorization_query(const ProviderMeta& meta, const std::string&
 
 }  // namespace
 
-Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const std::string& address) {
+Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const std::string& address,
+                       std::string_view refused) {
     const AuthClient client(services.http, services.cancel);
     const auto meta = look_at_mcp_server(client, services.notes, services.store, address);
     require_sign_in(meta);
     services.notes.record_sign_in_outcome(services.store.workspace(), address, std::nullopt);
 
     auto scopes = wanted_scopes(services.store, address, meta);
+    std::erase(scopes, refused);
     const auto identity = client_identity(client, services, meta, scopes);
     const auto pkce = make_pkce(kVerifierBytes);
     const auto state = random_token(kStateBytes);
@@ -199,7 +201,7 @@ Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const 
     const auto endpoint = client.oauth_check_provider_address(meta.authorization_endpoint);
     const McpGrant grant{identity.id,         identity.secret, meta.issuer,
                          meta.token_endpoint, meta.resource,   meta.revocation_endpoint};
-    save_mcp_oauth_state(services.store, state_hash, {address, pkce.verifier, grant, meta.iss_param});
+    save_mcp_oauth_state(services.store, state_hash, {address, pkce.verifier, grant, meta.iss_param, scopes});
 
     const auto query =
         authorization_query(meta, services.addresses.redirect, identity.id, state, pkce.challenge, scopes);

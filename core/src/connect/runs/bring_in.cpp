@@ -9,14 +9,18 @@
 #include "connectors/definition_changes.h"
 #include "db/sql.h"
 #include "definitions/addresses.h"
+#include "defs/views.h"
 #include "provider/mcp_calls.h"
 #include "remote_mcp/reading_tools.h"
 #include "remote_mcp/server_connector.h"
+#include "runs/column_types.h"
 #include "runs/connector_code.h"
 #include "runs/provider_binding.h"
 #include "runs/run_limits.h"
 #include "runs/stream_run.h"
 #include "runs/tool_stream.h"
+#include "store/dependencies.h"
+#include "store/registry.h"
 
 namespace tavro {
 
@@ -34,7 +38,10 @@ Json reading_tool(ProviderCallContext& context, const std::string& name) {
         std::find_if(tools.begin(), tools.end(), [&](JsonView listed) { return listed.maybe_text("name") == name; });
     if (tool == tools.end()) throw Error("the server has no such tool");
     if (!mcp_tool_reads(*tool)) throw Error(writing_tool_refusal(name));
-    if (const auto needed = JsonView(*tool)["inputSchema"].texts("required"); !needed.empty())
+    const auto schema = JsonView(*tool)["inputSchema"];
+    auto needed = schema.texts("required");
+    std::erase_if(needed, [&](const auto& name) { return schema["properties"].json(name).contains("default"); });
+    if (!needed.empty())
         leave_to_agent(fmt::format("this tool answers only when it is given: {}", abridged(join(needed, ", "), 200)));
     return *tool;
 }
@@ -84,7 +91,7 @@ std::optional<StreamSpec> stored_stream(db::Connection& db, std::string_view add
 }
 
 void read_first_pages(ProviderCallContext& context, const ToolSource& source, ToolFields& fields) {
-    auto options = provider_options(context);
+    auto options = provider_options(context, std::string(kLocalOwner));
     options.call_budget = kTrialCalls;
     options.dry_run = true;
     options.sink = [&](const std::vector<std::string>& records) { fields.add(records); };
@@ -99,9 +106,9 @@ Json new_connector_spec(const McpServerAccess& server, const Json& stream) {
     return spec;
 }
 
-Json stream_for(const ToolNames& names, const ToolSource& source, const ToolFields& fields,
+Json stream_for(const ToolNames& names, const ToolSource& source, const std::vector<ToolColumn>& columns,
                 const std::vector<std::string>& key) try {
-    return tool_stream(names, source.code, fields.columns(), key);
+    return tool_stream(names, source.code, columns, key);
 } catch (const Error& refusal) {
     leave_to_agent(refusal.what());
 }
@@ -110,6 +117,7 @@ Json stream_for(const ToolNames& names, const ToolSource& source, const ToolFiel
 // with that.
 Json with_settings_of(const StreamSpec& stored, const Json& stream) {
     Json entry = *stored.json;
+    entry.erase("types");
     entry.update(stream);
     for (const char* member : {"incremental", "batching", "lane"}) entry.erase(member);
     return entry;
@@ -117,10 +125,11 @@ Json with_settings_of(const StreamSpec& stored, const Json& stream) {
 
 // The names are chosen and taken at one moment, since another server on the same host wants the same ones.
 StreamSpec store_stream(LiveConnectors& live, Store& store, const McpServerAccess& server, ToolSource& source,
-                        const ToolFields& fields, const std::vector<std::string>& key, const std::stop_token& cancel) {
+                        const std::vector<ToolColumn>& columns, const std::vector<std::string>& key,
+                        const std::stop_token& cancel) {
     const auto lock = live.lock_definitions(store.workspace());
     const auto name = mcp_connector_name(*store_reader(store), server.address);
-    Json stream = stream_for(names_for_tool(*store_reader(store), name, source.tool), source, fields, key);
+    Json stream = stream_for(names_for_tool(*store_reader(store), name, source.tool), source, columns, key);
     if (find_mcp_connector(*store_reader(store), server.address)) {
         if (const auto stored = stored_stream(*store_reader(store), server.address, source.tool))
             stream = with_settings_of(*stored, stream);
@@ -134,8 +143,96 @@ StreamSpec store_stream(LiveConnectors& live, Store& store, const McpServerAcces
         connector_define(live, local_owner(store), name, new_connector_spec(server, stream),
                          "Brought in from the window (Connect a company server)", cancel);
     }
-    return read_stream(name, stream);
+    auto stored = read_stream(name, stream);
+    with_writer(store, local_owner(store).person.email, [&](db::Connection& db) {
+        for (const auto& column : columns)
+            if (follows_values(column.type))
+                db.run("UPDATE _tavro_columns SET role='learned' WHERE table_name=? AND name=? AND role IS NULL",
+                       stored.target_table, column.name);
+    });
+    return stored;
 }
+
+// The types of a table's columns, which follow from the values that the tool gives now.
+class TypesOfTable {
+  public:
+    explicit TypesOfTable(Store& store) : store_(store) {}
+
+    // Changes the table's columns to the types of these, and these to the types that it keeps. True when the table now
+    // takes values for which it had no place.
+    bool mend(const std::string& table, std::vector<ToolColumn>& columns) {
+        bool takes_more = false;
+        for (auto& column : columns) {
+            if (!is_to_change(*store_reader(store_), table, column)) continue;
+            // Each has a turn of its own, since a long table takes a while.
+            const bool changes = with_writer(store_, local_owner(store_).person.email, [&](db::Connection& db) {
+                return give_column_type(db, table, column.name, column.type);
+            });
+            if (!changes) {
+                column.type = stored_type(*store_reader(store_), table, column).value_or(column.type);
+                continue;
+            }
+            changed_ = table;
+            if (column.type != "text") continue;
+            takes_more = true;
+            texts_.push_back(column.name);
+        }
+        return takes_more;
+    }
+
+    // What is built on a changed column has its type too. A persisted view holds copies of the earlier values until it
+    // is computed again. Gives notes for the person.
+    std::vector<std::string> refresh_views() const {
+        std::vector<std::string> notes;
+        if (changed_.empty()) return notes;
+        if (!texts_.empty())
+            notes.push_back(fmt::format(
+                "not all values of {} are numbers any more, so the column holds texts, and `>` and `max` go "
+                "by their letters",
+                join(texts_, ", ")));
+        for (const auto& definition : dependents_of(*store_reader(store_), {changed_, active_view(changed_)})) {
+            const auto& name = definition.name;
+            try {
+                if (definition.kind == "matview") refresh_matview(store_, local_owner(store_).person.email, name);
+                if (definition.is_view()) record_types(name);
+            } catch (const Error& error) {
+                notes.push_back(fmt::format("the view '{}' is not computed again: {}", name, error.what()));
+            }
+        }
+        return notes;
+    }
+
+  private:
+    void record_types(const std::string& view) const {
+        with_writer(store_, local_owner(store_).person.email, [&](db::Connection& db) {
+            db.run(
+                "UPDATE _tavro_columns SET type=p.type FROM pragma_table_info(?1) p "
+                "WHERE table_name=?1 AND _tavro_columns.name=p.name AND p.type<>''",
+                view);
+        });
+    }
+
+    static std::optional<std::string> stored_type(db::Connection& db, const std::string& table,
+                                                  const ToolColumn& column) {
+        return db.find<std::string>("SELECT type FROM _tavro_columns WHERE table_name=? AND name=?", table,
+                                    column.name);
+    }
+
+    // A column that keeps its type gives it to the given one.
+    static bool is_to_change(db::Connection& db, const std::string& table, ToolColumn& column) {
+        const auto stored = stored_type(db, table, column);
+        if (!stored || *stored == column.type) return false;
+        // A column of any numbers holds whole ones too, and other types were chosen by somebody.
+        if (follows_values(*stored) && follows_values(column.type) && !(*stored == "real" && column.type == "integer"))
+            return true;
+        column.type = *stored;
+        return false;
+    }
+
+    Store& store_;
+    std::string changed_;             // empty while none was
+    std::vector<std::string> texts_;  // columns that held numbers before
+};
 
 // Rows that an earlier key told apart stand beside those of the same records, which the run brought under the new one.
 void delete_rows_of_earlier_key(Store& store, const StreamSpec& stream, std::int64_t run) {
@@ -198,26 +295,36 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     auto context = mcp_server_call_context(services.providers, store, server, cancel);
     auto source = source_of(*context, tool);
     const auto before = stored_stream(*store_reader(store), server.address, tool);
-    ToolFields first(tool, before ? stream_columns(*before) : std::vector<ToolColumn>());
+    ToolFields first(tool, before ? stream_columns(*store_reader(store), *before) : std::vector<ToolColumn>());
     read_first_pages(*context, source, first);
     // The sample's session ends before the runs open theirs.
     context.reset();
 
     const bool keeps_key = before && first.are_told_apart_by(before->key_columns);
-    const auto stream =
-        store_stream(live, store, server, source, first, keeps_key ? before->key_columns : first.choose_key(), cancel);
+    auto key = keeps_key ? before->key_columns : first.choose_key();
+    auto columns = first.columns();
+    TypesOfTable types(store);
+    if (before) types.mend(before->target_table, columns);
+    const auto stream = store_stream(live, store, server, source, columns, key, cancel);
     save_mcp_token(live, store, server.address, server.token);
-    ToolFields all(tool, stream_columns(stream));
+    ToolFields all(tool, stream_columns(*store_reader(store), stream));
     auto brought = run_twice(services, store, stream, source, &all, cancel);
     if (!brought.was_read) return std::move(brought.answer);
 
-    // The first pages may lack fields that later ones have, and two records with the same key.
-    auto key = brought.key_failed ? all.choose_key() : stream.key_columns;
+    // The first pages may lack fields that later ones have, and other values, and two records with the same key.
+    if (brought.key_failed) key = all.choose_key();
     if (key.empty()) key = stream.key_columns;
-    const auto columns = all.columns().size();
-    if (key == stream.key_columns && columns == stream.mapping.size()) return std::move(brought.answer);
-    const auto whole = store_stream(live, store, server, source, all, key, cancel);
-    return run_twice(services, store, whole, source, nullptr, cancel).answer;
+    columns = all.columns();
+    const bool takes_more = types.mend(stream.target_table, columns);
+    if (takes_more || key != stream.key_columns || columns.size() != stream.mapping.size()) {
+        const auto whole = store_stream(live, store, server, source, columns, key, cancel);
+        brought = run_twice(services, store, whole, source, nullptr, cancel);
+    }
+    if (auto notes = types.refresh_views(); !notes.empty()) {
+        if (const auto told = JsonView(brought.answer).text("note"); !told.empty()) notes.insert(notes.begin(), told);
+        brought.answer["note"] = join(notes, ". ");
+    }
+    return std::move(brought.answer);
 }
 
 }  // namespace tavro

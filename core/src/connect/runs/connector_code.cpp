@@ -14,26 +14,29 @@ namespace {
 
 constexpr std::size_t kShownCharacters = 300, kShownItems = 20;
 
-// Written as text line by line: as one JSON value a large export would take many times its size.
-std::string csv_records(const CsvFile& csv, const std::stop_token& cancel) {
+constexpr std::size_t kRecordsSize = 1 << 20;
+
+// Written as text line by line, and handed over in parts: as one JSON value a large export would take many times its
+// size.
+void give_records(const CsvFile& csv, const FileWatch& watch, const std::function<void(const std::string&)>& give) {
     std::vector<std::string> names;
     for (const auto& name : csv.header) names.push_back(json_text(name) + ':');
-    std::string records = "[";
+    std::string records;
     for (std::size_t line = 0; line < csv.row_count(); ++line) {
-        if (cancel.stop_requested()) throw Error("cancelled");
         if (csv.unclear(line))
             throw Error(fmt::format("ctx.csv.parse: line {}: {}", csv.line_number(line), csv.fault(line)));
-        records += line == 0 ? "{" : ",{";
+        records += records.empty() ? "[{" : ",{";
         for (std::size_t column = 0; column < names.size(); ++column) {
             if (column > 0) records += ',';
             records += names[column];
             records += json_text(trim(csv.cell(line, column)));
         }
         records += '}';
-        // Each line repeats the header, so a small text with a long header could fill the server's memory.
-        if (records.size() > sandbox::kUsualMemoryLimit) throw Error("ctx.csv.parse: the records would be too large");
+        watch(csv.size() + records.capacity());
+        if (records.size() < kRecordsSize && line + 1 < csv.row_count()) continue;
+        give(records + ']');
+        records.clear();
     }
-    return records + ']';
 }
 
 }  // namespace
@@ -44,18 +47,18 @@ sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptio
     NumberSigns numbers;
     DateSigns dates;
     bool one_currency = true;
-    options.csv = [&](const auto& text, const auto& delimiter, const auto& decimal, const auto& date_order) {
-        const auto order = date_order_named(date_order);
-        const auto csv = read_csv_file(text, {.delimiter = delimiter});
-        const FileSigns signs(csv);
+    options.csv = [&](sandbox::CsvRequest request, const auto& at_work, const auto& give) {
+        const auto order = date_order_named(request.date_order);
+        const auto csv = read_csv_file(std::move(request.text), {.delimiter = request.delimiter}, at_work);
+        const FileSigns signs(csv, {}, at_work);
         numbers.add(signs.numbers());
         dates.add(signs.dates());
         one_currency &= !signs.mix_currencies();
         file_cells = CellFormat{.column_type = {},
-                                .numbers = NumberFormat({}, decimal, numbers),
+                                .numbers = NumberFormat({}, request.decimal, numbers),
                                 .dates = {.order = order ? order : dates.order(), .languages = dates.languages},
                                 .one_currency = one_currency};
-        return csv_records(csv, options.cancel);
+        give_records(csv, at_work, give);
     };
     return sandbox::run_script(code, options);
 }

@@ -47,7 +47,8 @@ bool is_gone(const sandbox::Outcome& outcome) {
 
 }  // namespace
 
-SecondLook look_again(ProviderCallContext& context, const StreamRun& run, unsigned most_calls) {
+SecondLook look_again(ProviderCallContext& context, const StreamRun& run, const std::string& person,
+                      unsigned most_calls) {
     SecondLook look;
     if (!run.shape.write || !run.shape.write->fetch) return look;
     const auto entries = entries_of_missing(context.store, run);
@@ -56,7 +57,7 @@ SecondLook look_again(ProviderCallContext& context, const StreamRun& run, unsign
             look.asked_for_all = false;
             break;
         }
-        auto options = provider_options(context);
+        auto options = provider_options(context, person);
         options.call_budget = std::min(kCallsForOne, most_calls - static_cast<unsigned>(look.calls));
         options.write_payload = json_text(build_write_request(entries[i], run.shape));
         const auto outcome = run_connector_code(*run.shape.write->fetch, std::move(options));

@@ -21,6 +21,8 @@ struct SecondLook {
 // Asks for the missing records of the run one by one with the stream's `fetch` handler, for some hundred at most and
 // with no more calls than given. A record that only its last second look has kept is not asked for again: many services
 // still give what they have put into the bin.
-SecondLook look_again(ProviderCallContext& context, const StreamRun& run, unsigned most_calls);
+// `person` is as for `provider_options`.
+SecondLook look_again(ProviderCallContext& context, const StreamRun& run, const std::string& person,
+                      unsigned most_calls);
 
 }  // namespace tavro

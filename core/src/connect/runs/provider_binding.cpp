@@ -1,5 +1,7 @@
 #include "runs/provider_binding.h"
 
+#include <fmt/format.h>
+
 #include "provider/mcp_calls.h"
 #include "provider/provider_call.h"
 #include "runs/run_result.h"
@@ -63,8 +65,11 @@ sandbox::HttpAnswer answer_to(ProviderCallContext& context, const sandbox::HttpR
 
 }  // namespace
 
-sandbox::SandboxOptions provider_options(ProviderCallContext& context, ListWatch* lists) {
-    return {.connection = context.snapshot.connection,
+sandbox::SandboxOptions provider_options(ProviderCallContext& context, const std::string& person, ListWatch* lists) {
+    const auto& key = context.net_key;
+    return {.memory = {context.providers.script_memory,
+                       person.empty() ? fmt::format("{}\n{}", key.workspace, key.connector) : person},
+            .connection = context.snapshot.connection,
             .http = [&context, lists](const auto& request) { return answer_to(context, request, lists); },
             .text = [&context](const std::string& text) { return context.masked(text); },
             .cancel = context.cancel,

@@ -28,7 +28,8 @@ std::size_t key_hash(const StreamSpec& stream, const Json& row) {
 
 }  // namespace
 
-RecordLoader::RecordLoader(Target target) : target_(std::move(target)) {
+RecordLoader::RecordLoader(Target target)
+    : target_(std::move(target)), fitted_(target_.caller, target_.run, target_.mapping, target_.dry_run) {
     tally_.mapping_misses.resize(target_.mapping.columns.size());
     if (target_.sealed && !target_.dry_run)
         kept_values_.emplace(target_.caller, target_.run, target_.before.begins_anew(), target_.before.absent_fields);
@@ -95,12 +96,16 @@ void RecordLoader::count_records(const RowsResult& mapped) {
         auto& rounded = tally_.rounded.try_emplace(column, 0, numbers.example).first->second;
         rounded.count += numbers.count;
     }
-    for (const auto& member : mapped.unmapped)
-        if (tally_.unmapped.size() < kMostUnmapped) tally_.unmapped.emplace(first_chars(member, kNameCharacters));
+    note_unmapped(mapped.unmapped);
     tally_.key_missing += mapped.key_missing;
     if (mapped.key_missing > 0)
         reject(mapped.key_missing, {{"reason", "key missing from the record"}, {"count", mapped.key_missing}});
     if (mapped.cursor_max) keep_greater_cursor(tally_.watermark_candidate, *mapped.cursor_max);
+}
+
+void RecordLoader::note_unmapped(const std::set<std::string>& fields) {
+    for (const auto& field : fields)
+        if (tally_.unmapped.size() < kMostUnmapped) tally_.unmapped.emplace(first_chars(field, kNameCharacters));
 }
 
 // The hashes and the other system values are computed here, before the writer is taken.
@@ -133,7 +138,9 @@ void RecordLoader::write_waiting() {
         written_.notify_all();
         lock.unlock();
         std::exception_ptr failure;
+        std::set<std::string> unmapped;
         try {
+            unmapped = fitted_.fit(rows);
             if (kept_values_) kept_values_->leave_out(unseen, rows);
             for (std::span<const Json> rest = rows; !rest.empty() && !target_.cancel.stop_requested();
                  rest = rest.subspan(std::min(kChunkRows, rest.size())))
@@ -142,6 +149,7 @@ void RecordLoader::write_waiting() {
             failure = std::current_exception();
         }
         lock.lock();
+        note_unmapped(unmapped);
         if (!failure) continue;
         failure_ = failure;
         waiting_.clear();

@@ -17,6 +17,7 @@
 #include "base/json.h"
 #include "connections/stream_progress.h"
 #include "policy/caller.h"
+#include "runs/column_types.h"
 #include "runs/kept_values.h"
 #include "runs/list_watch.h"
 #include "runs/record_mapping.h"
@@ -37,7 +38,7 @@ struct RunTally {
     std::optional<Json> watermark_candidate;
     std::vector<std::size_t> mapping_misses;        // for each mapped column
     std::map<std::string, RoundedNumbers> rounded;  // by the column
-    std::set<std::string> unmapped;                 // the first members of records that no column takes
+    std::set<std::string> unmapped;                 // the first fields of records that no column takes
 };
 
 // Brings the records of one run into the stream's table, and counts what became of them. A record or a row that cannot
@@ -77,6 +78,7 @@ class RecordLoader {
     void add_rows(std::span<const std::string> records);
     void watch(const RowsResult& mapped) const;
     void count_records(const RowsResult& mapped);
+    void note_unmapped(const std::set<std::string>& fields);
     std::vector<Json> table_rows(RowsResult& mapped) const;
     std::vector<const MappedColumn*> unseen_columns() const;
     void write_waiting();
@@ -86,8 +88,9 @@ class RecordLoader {
     void reject(std::size_t count, Json sample);
 
     const Target target_;
-    std::optional<KeptValues> kept_values_;  // only whoever writes uses it
-    std::mutex mutex_;                       // guards all below
+    std::optional<KeptValues> kept_values_;  // only whoever writes uses these two
+    FittedRows fitted_;
+    std::mutex mutex_;  // guards all below
     std::condition_variable written_;
     RunTally tally_;
     std::vector<Json> waiting_;

@@ -21,13 +21,6 @@ namespace {
 
 constexpr std::string_view kFetchHook = "fetch";
 
-std::map<std::string, std::string> table_column_types(db::Connection& db, std::string_view table) {
-    std::map<std::string, std::string> types;
-    for (auto& row : db.query("SELECT name, type FROM _tavro_columns WHERE table_name=?", table))
-        types[row.text(0)] = row.text(1);
-    return types;
-}
-
 void add_fetch_transforms(const Store& store, db::Connection& db, const StreamSpec& stream, RecordMapping& mapping) {
     const auto transforms = validate_stream_transforms(stream);
     if (transforms.empty()) return;
@@ -188,6 +181,8 @@ void keep_extremes(RowsResult& result, const Json& cursor) {
 
 }  // namespace
 
+Json column_value(const Json& found, std::string_view type) { return typed(found, type, std::nullopt); }
+
 RecordMapping record_mapping(const Store& store, db::Connection& db, const StreamSpec& stream) {
     return record_mapping(store, db, stream, *stream.paths);
 }
@@ -197,10 +192,13 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
                           .key_columns = stream.key_columns,
                           .cursor_field = stream.incremental.cursor_field,
                           .raw = stream.raw};
-    const auto types = table_column_types(db, stream.target_table);
-    for (const auto& [column, path] : paths.items()) {
-        const auto type = types.find(column);
-        mapping.columns.push_back({column, path.get<std::string>(), type == types.end() ? "text" : type->second});
+    for (const auto& [column, path] : paths.items())
+        mapping.columns.push_back({column, path.get<std::string>(), "text"});
+    for (auto& row : db.query("SELECT name, type, role FROM _tavro_columns WHERE table_name=?", stream.target_table)) {
+        const auto column = std::ranges::find(mapping.columns, row.view(0), &MappedColumn::name);
+        if (column == mapping.columns.end()) continue;
+        column->type = row.text(1);
+        column->is_learned = row.view(2) == "learned";
     }
     add_fetch_transforms(store, db, stream, mapping);
     return mapping;

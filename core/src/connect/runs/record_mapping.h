@@ -27,8 +27,9 @@ struct FetchTransform {
 
 struct MappedColumn {
     std::string name;
-    std::string path;  // dotted, into the record
-    std::string type;  // the catalogue's word for the column of the table
+    std::string path;         // dotted, into the record
+    std::string type;         // the catalogue's word for the column of the table
+    bool is_learned = false;  // the type follows from the values (runs/column_types.h)
     std::optional<FetchTransform> transform = {};
 };
 
@@ -43,6 +44,9 @@ struct RecordMapping {
 
 // The members of a record to which these paths ({column: path}) may lead.
 std::set<std::string, std::less<>> members_in(const Json& paths);
+
+// A value of a record as a column of the type holds it.
+Json column_value(const Json& found, std::string_view type);
 
 // The mapping of a stream, with the column types of its table and the grants as they are now.
 RecordMapping record_mapping(const Store& store, db::Connection& db, const StreamSpec& stream);

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <mutex>
 
+#include "base/cancel.h"
 #include "base/json_view.h"
 #include "base/text.h"
 #include "connections/connections.h"
 #include "definitions/whole_sight.h"
 #include "net/url.h"
 #include "provider/call_rules.h"
+#include "provider/providers.h"
 #include "provider/requests.h"
 #include "remote_mcp/reading_tools.h"
 #include "remote_mcp/state.h"
@@ -125,12 +127,45 @@ class Fixtures {
     std::vector<std::string> calls_, unmatched_;
 };
 
-Json sample_of(const std::vector<std::string>& records) {
-    Json sample = Json::array();
-    for (std::size_t i = 0; i < std::min(records.size(), kSampleSize); ++i)
-        sample.push_back(parse_json(records[i]).value_or(nullptr));
-    return sample;
-}
+// What the code emits, and what rows that becomes. Of a large list only the first records stay in memory.
+class TestedRecords {
+  public:
+    TestedRecords(const RecordMapping& mapping, const std::optional<CellFormat>& file_cells)
+        : mapping_(mapping), file_cells_(file_cells), misses_(mapping.columns.size()) {}
+
+    void add(std::span<const std::string> records) {
+        const auto left = kSampleSize - sample_.size();
+        for (const auto& record : records.first(std::min(records.size(), left)))
+            sample_.push_back(parse_json(record).value_or(nullptr));
+        auto mapped = records_to_rows(mapping_, records, file_cells_);
+        count_ += mapped.count;
+        key_missing_ += mapped.key_missing;
+        if (mapped.cursor_max) keep_greater_cursor(cursor_max_, *mapped.cursor_max);
+        for (std::size_t i = 0; i < misses_.size(); ++i) misses_[i] += mapped.misses[i];
+        for (auto& row : mapped.rows)
+            if (rows_.size() < kSampleSize) rows_.push_back(std::move(row));
+    }
+
+    Json answer(const sandbox::Outcome& outcome, const std::vector<std::string>& calls) const {
+        return {{"emitted", count_},
+                {"calls", calls},
+                {"error", outcome.error ? Json(*outcome.error) : Json()},
+                {"log", outcome.log},
+                {"sample", sample_},
+                {"mapped_sample", rows_},
+                {"rows_without_key", key_missing_},
+                {"mapping_never_matched", mapping_never_matched(mapping_, misses_, count_)}};
+    }
+    const std::optional<Json>& cursor_max() const { return cursor_max_; }
+
+  private:
+    const RecordMapping& mapping_;
+    const std::optional<CellFormat>& file_cells_;
+    Json sample_ = Json::array(), rows_ = Json::array();
+    std::size_t count_ = 0, key_missing_ = 0;
+    std::vector<std::size_t> misses_;
+    std::optional<Json> cursor_max_;
+};
 
 void mark_untrusted(Json& answer) {
     for (const char* sample : {"sample", "mapped_sample"}) answer[sample] = json_shorten(std::move(answer[sample]));
@@ -140,42 +175,39 @@ void mark_untrusted(Json& answer) {
 
 }  // namespace
 
-Json connector_test(const Caller& caller, const Replay& replay, std::stop_token cancel) {
+Json connector_test(Providers& providers, const Caller& caller, const Replay& replay, const std::stop_token& stop) {
     require_right(caller.person, "schema");
     const auto connector = load_connector(caller.store, replay.connector);
     require_connector_whole(caller.sight(), connector);
     const auto& stream = stream_by_name(connector.spec, replay.stream);
+    const auto mapping = record_mapping(caller.store, *store_reader(caller.store), stream);
 
+    CancelFlag cancel(stop);
+    const std::stop_callback on_leaving(caller.cancel, [&] { cancel.raise(); });
     Fixtures fixtures(caller.store, connector, replay.fixtures);
     std::optional<CellFormat> file_cells;
+    TestedRecords records(mapping, file_cells);
     const auto outcome = run_connector_code(stream.code,
-                                            {.connection = kDefaultConnection,
+                                            {.memory = {providers.script_memory, caller.person.email},
+                                             .connection = kDefaultConnection,
                                              .cursor = replay.cursor,
                                              .http = [&](const auto& request) { return fixtures.answer(request); },
-                                             .cancel = std::move(cancel),
+                                             .cancel = cancel.token(),
                                              .call_budget = kTrialCalls,
+                                             .sink = [&](const auto& emitted) { records.add(emitted); },
                                              .dry_run = true,
-                                             .time_limit = replay.computing_time},
+                                             .time_limit = providers.settings.computing_time},
                                             file_cells);
-    const auto mapping = record_mapping(caller.store, *store_reader(caller.store), stream);
-    auto mapped = records_to_rows(mapping, outcome.records, file_cells);
-    mapped.rows.resize(std::min(mapped.rows.size(), kSampleSize));
+    records.add(outcome.records);
 
-    Json answer = {{"emitted", mapped.count},
-                   {"calls", fixtures.calls()},
-                   {"error", outcome.error ? Json(*outcome.error) : Json()},
-                   {"log", outcome.log},
-                   {"sample", sample_of(outcome.records)},
-                   {"mapped_sample", mapped.rows},
-                   {"rows_without_key", mapped.key_missing},
-                   {"mapping_never_matched", mapping_never_matched(mapping, mapped.misses, mapped.count)}};
+    Json answer = records.answer(outcome, fixtures.calls());
     if (is_mcp_connector(connector.spec)) mark_untrusted(answer);
     if (!fixtures.unmatched().empty()) {
         answer["unmatched_calls"] = fixtures.unmatched();
         answer["hint"] =
             "the code called a path that has no fixture: add it to `fixtures` (key `GET /path`, or `GET /path?page=2` where its pages differ)";
     }
-    if (mapped.cursor_max) answer["watermark_would_become"] = *mapped.cursor_max;
+    if (records.cursor_max()) answer["watermark_would_become"] = *records.cursor_max();
     return answer;
 }
 

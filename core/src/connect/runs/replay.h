@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -10,16 +9,17 @@
 
 namespace tavro {
 
+struct Providers;
+
 struct Replay {
     std::string connector;
     std::string stream;
     const Json& fixtures;  // {"GET /path" or "/path": {status, body}}
     std::optional<std::string> cursor = {};
-    std::chrono::seconds computing_time;
 };
 
 // The tool `connector_test`: runs a stream's code on recorded answers and shows what it emits and how that maps. Makes
-// no request, needs no secret and writes nothing. Needs `schema`.
-Json connector_test(const Caller& caller, const Replay& replay, std::stop_token cancel = {});
+// no request, needs no secret and writes nothing. Ends with the server, and once nobody waits for it. Needs `schema`.
+Json connector_test(Providers& providers, const Caller& caller, const Replay& replay, const std::stop_token& stop);
 
 }  // namespace tavro

@@ -238,7 +238,7 @@ std::string absent_fields_sentence(const std::vector<std::string>& columns) {
 
 std::string unmapped_sentence(const RunResult& result) {
     return fmt::format(
-        "the records have fields without a column: {}. `mapping` gives them columns, and so does bringing the tool in "
+        "the records have fields that no column takes: {}. `mapping` gives them columns, and so does bringing the tool in "
         "again. Until then `_raw` holds them, if the stream has `raw: true`",
         fmt::join(result.tally.unmapped, ", "));
 }

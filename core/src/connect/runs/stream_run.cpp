@@ -258,11 +258,13 @@ class Run {
         return plan_.stream.write && plan_.stream.write->fetch && result_.script.calls < plan_.call_budget;
     }
 
+    std::string whose_memory() const { return request_.scheduled ? "" : person_.email; }
+
     sandbox::Outcome run_code() {
         const auto& stream = plan_.stream;
         if (stream.lane == "page" && uses_session(plan_.snapshot.spec()))
             return run_in_page(context_, stream.code, plan_.call_budget);
-        auto options = provider_options(context_, &lists_);
+        auto options = provider_options(context_, whose_memory(), &lists_);
         if (const auto& watermark = before_.watermark) options.cursor = beginning_after(*watermark);
         options.cursor_moved = [this] { return cursor_moved(); };
         options.state = before_.state;
@@ -333,7 +335,7 @@ class Run {
 
     // Page numbers can hide a record from a list that seems to stand still.
     void look_for_missing_records() {
-        const auto look = look_again(context_, run_, plan_.call_budget - result_.script.calls);
+        const auto look = look_again(context_, run_, whose_memory(), plan_.call_budget - result_.script.calls);
         result_.script.calls += look.calls;
         kept_ = look.kept;
         if (look.asked_for_all)

@@ -88,6 +88,7 @@ void ToolFields::add(std::span<const std::string> page) {
             if (!value.is_null()) (value.is_structured() ? structured_ : simple_).insert(member);
             if (value.is_structured() || member.empty()) continue;
             const auto place = place_of(member);
+            if (place < seen_.size()) seen_[place].add(value);
             if (place >= values.size()) values.resize(std::min(place + 1, columns_.size()));
             if (place < values.size()) values[place] = value_hash(value);
         }
@@ -97,6 +98,10 @@ void ToolFields::add(std::span<const std::string> page) {
 
 std::vector<ToolColumn> ToolFields::columns() const {
     auto columns = columns_;
+    for (std::size_t place = 0; place < columns.size(); ++place) {
+        auto& [name, member, type] = columns[place];
+        if (follows_values(type)) type = structured_.contains(member) ? "text" : seen_[place].type().value_or(type);
+    }
     const auto is_structured = [&](const ToolColumn& column) {
         return structured_.contains(column.member) && !simple_.contains(column.member);
     };
@@ -115,6 +120,7 @@ std::size_t ToolFields::add_column(ToolColumn column) {
     names_.insert(column.name);
     places_.emplace(column.member, columns_.size());
     columns_.push_back(std::move(column));
+    seen_.emplace_back();
     return columns_.size() - 1;
 }
 

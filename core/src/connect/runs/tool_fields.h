@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "runs/column_types.h"
 
 // What the records of a remote tool have in common, and what tells them apart.
 namespace tavro {
@@ -27,6 +28,7 @@ struct ToolColumn {
     std::string name;
     std::string member;  // of the records
     std::string type = "text";
+    bool operator==(const ToolColumn&) const = default;
 };
 
 // Gathers the simple fields of all records that it is given. It keeps a hash of each value, so that a long list fits.
@@ -41,7 +43,7 @@ class ToolFields {
     void forget_records();
 
     // First the stored ones, whatever their fields hold by now. Then one for each further field that is simple where it
-    // has a value, or that has none yet.
+    // has a value, or that has none yet. Their types follow from the values.
     std::vector<ToolColumn> columns() const;
 
     // Whether every record has these columns, and no two have the same values in them.
@@ -61,6 +63,7 @@ class ToolFields {
 
     std::string tool_;
     std::vector<ToolColumn> columns_;
+    std::vector<ValuesSeen> seen_;                         // for each of them
     std::size_t stored_ = 0;                               // how many of them
     std::unordered_map<std::string, std::size_t> places_;  // of the members among the columns
     std::set<std::string> names_;

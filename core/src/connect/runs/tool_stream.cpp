@@ -16,8 +16,10 @@ std::string tool_stream_code(JsonView tool, const RecordsPlace& place) {
     Json arguments = Json::object();
     for (const auto& [name, schema] : tool["inputSchema"].object("properties").items())
         arguments[name] = member(schema, "default");
-    const std::pair<std::string_view, Json> values[] = {
-        {"$PATH", or_null(place.path)}, {"$ARGUMENTS", std::move(arguments)}, {"$TOOL", tool.text("name")}};
+    const std::pair<std::string_view, Json> values[] = {{"$PATH", or_null(place.path)},
+                                                        {"$COLUMNS", or_null(place.columns)},
+                                                        {"$ARGUMENTS", std::move(arguments)},
+                                                        {"$TOOL", tool.text("name")}};
     std::string code;
     std::string_view rest = embedded::tool_stream_code;
     for (const auto& [mark, value] : values) {
@@ -43,10 +45,13 @@ Json tool_stream(const ToolNames& names, const std::string& code, const std::vec
     return stream;
 }
 
-std::vector<ToolColumn> stream_columns(const StreamSpec& stream) {
+std::vector<ToolColumn> stream_columns(db::Connection& db, const StreamSpec& stream) {
     std::vector<ToolColumn> columns;
-    for (const auto& [name, member] : stream.paths->items())
-        columns.push_back({name, member.get<std::string>(), stream.type_of(name)});
+    for (const auto& [name, member] : stream.paths->items()) {
+        const auto type = db.find<std::string>("SELECT type FROM _tavro_columns WHERE table_name=? AND name=?",
+                                               stream.target_table, name);
+        columns.push_back({name, member.get<std::string>(), type.value_or(stream.type_of(name))});
+    }
     return columns;
 }
 

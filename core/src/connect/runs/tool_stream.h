@@ -20,7 +20,7 @@ std::string tool_stream_code(JsonView tool, const RecordsPlace& place);
 Json tool_stream(const ToolNames& names, const std::string& code, const std::vector<ToolColumn>& columns,
                  const std::vector<std::string>& key);
 
-// The columns that a stored stream fills.
-std::vector<ToolColumn> stream_columns(const StreamSpec& stream);
+// The columns that a stored stream fills, with the types that they have in its table.
+std::vector<ToolColumn> stream_columns(db::Connection& db, const StreamSpec& stream);
 
 }  // namespace tavro

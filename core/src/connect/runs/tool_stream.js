@@ -3,6 +3,8 @@
 
 // The way to the list of records in an answer; null when each text of the answer is one record.
 const PATH = $PATH;
+// Where each record is a list of its values: the member beside the records that names their columns.
+const COLUMNS = $COLUMNS;
 // The tool's arguments with their defaults.
 const ARGUMENTS = $ARGUMENTS;
 
@@ -70,17 +72,25 @@ function recordsIn({ content, structured }) {
     throw new Error('the tool gives each record as a text of its own, which it did not when it was brought in: ' +
       'bring it in again');
   }
-  let list = opened(structured), isMember = false;
+  let list = opened(structured), holder = null, isMember = false;
   for (const name of PATH) {
+    holder = list;
     isMember = isObject(list) && name in list;
     list = isMember ? opened(list[name]) : null;
   }
   // Some servers leave null in the place of a record that the caller may not see. Nulls alone are no empty list.
   if (Array.isArray(list)) {
-    const seen = list.filter(record => record !== null);
+    const seen = named(list.filter(record => record !== null), COLUMNS && opened(holder[COLUMNS]));
     return seen.length > 0 || list.length === 0 ? seen : null;
   }
   return isMember && list === null ? [] : null;
+}
+
+function named(records, columns) {
+  if (!Array.isArray(columns)) return records;
+  const names = columns.map(column => column?.name ?? column);
+  return records.map(record =>
+    Array.isArray(record) ? Object.fromEntries(names.map((name, i) => [name, record[i]])) : record);
 }
 
 const ERRORS = ['error', 'errors'];

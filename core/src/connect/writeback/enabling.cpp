@@ -90,7 +90,7 @@ Json step_report(const Json& request, WriteRunOutcome outcome) {
             {"log", outcome.log}};
 }
 
-Json dry_run_report(Providers& providers, Store& store, const HandlerPlan& plan, const Json& sample,
+Json dry_run_report(Providers& providers, const Caller& caller, const HandlerPlan& plan, const Json& sample,
                     const std::stop_token& cancel) {
     const auto row = sample_row(plan, sample);
     Json steps = Json::object();
@@ -98,8 +98,13 @@ Json dry_run_report(Providers& providers, Store& store, const HandlerPlan& plan,
         const auto code = plan.code(op);
         if (!code) continue;
         const auto request = dry_request(op, plan.snapshot.connection, sample_id(plan.stream, sample), row);
-        const HandlerCall call{HandlerMode::dry, *code, request, kDryIdempotencyKey, cancel};
-        steps[op_word(op)] = step_report(request, run_write_handler(providers, store, plan, call));
+        const HandlerCall call{.mode = HandlerMode::dry,
+                               .code = *code,
+                               .request = request,
+                               .idempotency_key = kDryIdempotencyKey,
+                               .cancel = cancel,
+                               .person = caller.person.email};
+        steps[op_word(op)] = step_report(request, run_write_handler(providers, caller.store, plan, call));
     }
     const bool clean = std::ranges::all_of(steps, [](const Json& step) { return step["ok"] == true; });
     return {{"ok", clean}, {"hash", plan.hash}, {"connection", plan.snapshot.connection}, {"ops", std::move(steps)}};
@@ -111,7 +116,7 @@ Json connector_write_request_enable(Providers& providers, const Caller& caller, 
                                     const Json& sample, std::stop_token cancel) {
     require_right(caller.person, "write");
     const auto plan = plan_dry_run(caller.store, caller.sight(), key);
-    const auto report = dry_run_report(providers, caller.store, plan, sample, cancel);
+    const auto report = dry_run_report(providers, caller, plan, sample, cancel);
     const bool clean = report["ok"];
     const bool enabled = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         record_writeback_dry_run(db, key, plan.hash, clean, report, caller.person.email);

@@ -93,7 +93,7 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
                                                  call.cancel, write_context(plan, call));
     context->secret = call.secret;
     refuse_masked_texts(*context, call.request);
-    auto options = provider_options(*context);
+    auto options = provider_options(*context, call.person);
     options.write_payload = json_text(call.request);
     options.idempotency_key = call.idempotency_key;
     options.call_budget = kCallBudget;

@@ -9,6 +9,7 @@
 #include "catalog/system_columns.h"
 #include "catalog/tables.h"
 #include "db/column_types.h"
+#include "db/setting.h"
 #include "db/sql.h"
 
 namespace tavro {
@@ -127,6 +128,44 @@ std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSpe
         stream_active_view_create(db, table);
     }
     return added;
+}
+
+bool stream_column_retype(db::Connection& db, std::string_view table, std::string_view column, std::string_view type,
+                          const std::function<std::optional<db::Value>(const db::Value&)>& converted) {
+    const auto earlier =
+        db.find<std::string>("SELECT type FROM _tavro_columns WHERE table_name=? AND name=?", table, column);
+    auto created = db.find<std::string>("SELECT sql FROM sqlite_master WHERE type='table' AND name=?", table);
+    if (!earlier || !column_type(*earlier) || !created) return false;
+    const auto definition = column_ddl(column, *earlier);
+    const auto place = created->find(definition);
+    if (place == std::string::npos) return false;
+    created->replace(place, definition.size(), column_ddl(column, type));
+
+    const auto name = sql::ident(column);
+    std::vector<std::pair<std::int64_t, db::Value>> values;
+    for (auto& row :
+         db.query(fmt::format("SELECT _rowid_, {0} FROM {1} WHERE {0} IS NOT NULL", name, sql::ident(table)))) {
+        auto value = converted(row.value(1));
+        if (!value) return false;
+        values.emplace_back(row.integer(0), std::move(*value));
+    }
+
+    drop_history_triggers(db, table);
+    {
+        // SQLite has no statement that changes a column's type. It reads the definitions anew at the end of the
+        // setting.
+        const db::Setting writable(db, "writable_schema", "ON", "RESET");
+        db.run("UPDATE sqlite_master SET sql=? WHERE type='table' AND name=?", *created, table);
+    }
+    auto update = db.prepare(fmt::format("UPDATE {} SET {}=? WHERE _rowid_=?", sql::ident(table), name));
+    for (const auto& [row, value] : values) {
+        update.bind_all(value, row).step();
+        update.reset();
+    }
+    db.run("UPDATE _tavro_columns SET type=? WHERE table_name=? AND name=?", type, table, column);
+    create_history_triggers(db, table);
+    stream_active_view_create(db, table);
+    return true;
 }
 
 void stream_active_view_create(db::Connection& db, std::string_view table) {

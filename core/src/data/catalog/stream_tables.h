@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -24,8 +25,14 @@ void forget_stream_progress(db::Connection& db, const StreamSpec& stream);
 // Creates the table, sealed to its stream.
 void sealed_table_create(db::Connection& db, const StreamSpec& shape);
 
-// Adds the columns that an existing table lacks, and gives their names. Nothing is dropped, renamed or retyped.
+// Adds the columns that an existing table lacks, and gives their names. Nothing else is changed.
 std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSpec& shape);
+
+// Gives a column another type and each of its stored values, but for NULL, the form that `converted` makes of it. That
+// is no change of the records, so the history does not tell of it. False, and nothing is changed, when it makes none of
+// one value, or when the column was not made by this system.
+bool stream_column_retype(db::Connection& db, std::string_view table, std::string_view column, std::string_view type,
+                          const std::function<std::optional<db::Value>(const db::Value&)>& converted);
 
 // The name of the table's view.
 std::string active_view(std::string_view table);

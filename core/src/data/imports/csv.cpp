@@ -386,7 +386,7 @@ std::string told_columns(const std::vector<std::string>& header) {
     return abridged(join(header, ", "), kMostCharacters);
 }
 
-CsvFile read_csv_file(std::string bytes, const CsvFormat& format) {
+CsvFile read_csv_file(std::string bytes, const CsvFormat& format, const FileWatch& watch) {
     CsvFile csv;
     // DOS programs end a text with this mark.
     if (bytes.ends_with("\n\x1A")) bytes.pop_back();
@@ -408,8 +408,11 @@ CsvFile read_csv_file(std::string bytes, const CsvFormat& format) {
     csv.delimiter = delimiter.empty() ? detected_delimiter(csv.text) : given_delimiter(delimiter);
 
     const auto delimiters = std::ranges::count(csv.text, csv.delimiter), line_ends = std::ranges::count(csv.text, '\n');
-    csv.cell_ends.reserve(static_cast<std::size_t>(delimiters + line_ends + 1));
-    csv.row_ends.reserve(static_cast<std::size_t>(line_ends + 1));
+    const auto most_cells = static_cast<std::size_t>(delimiters + line_ends + 1);
+    const auto most_rows = static_cast<std::size_t>(line_ends + 1);
+    if (watch) watch(csv.size() + sizeof(csv.cell_ends[0]) * (most_cells + most_rows));
+    csv.cell_ends.reserve(most_cells);
+    csv.row_ends.reserve(most_rows);
 
     constexpr std::size_t kKnownLines = 1000;
     std::vector<std::size_t> first_lines;
@@ -417,6 +420,7 @@ CsvFile read_csv_file(std::string bytes, const CsvFormat& format) {
     while (true) {
         const auto cells = csv.cell_ends.size();
         const auto begin = cells == 0 ? 0 : csv.cell_ends.back();
+        if (watch) watch(csv.size());
         if (!records.next(csv.cell_ends)) break;
         if (is_blank(std::string_view(csv.text).substr(begin, csv.cell_ends.back() - begin))) {
             csv.cell_ends.resize(cells);

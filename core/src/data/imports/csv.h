@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -63,6 +64,10 @@ struct CsvFile {
     std::string fault(std::size_t index) const;
     // The row as it stands in the file, but for its quotes.
     Line line(std::size_t index) const;
+    // How many bytes the cells take.
+    std::size_t size() const {
+        return text.capacity() + sizeof(cell_ends[0]) * (cell_ends.capacity() + row_ends.capacity());
+    }
     // Moves the rows from this one on to the lines below the table.
     void end_before(std::size_t index);
 
@@ -80,8 +85,12 @@ struct CsvFile {
 // The names of the columns for a refusal, which a file of a thousand long ones must not fill.
 std::string told_columns(const std::vector<std::string>& header);
 
+// For whoever sets limits to long work on a file: is called again and again, with the memory that the file takes, and
+// may end the work by throwing.
+using FileWatch = std::function<void(std::size_t size)>;
+
 // Refuses what is not text, what is text of another kind, a quote that is never closed, a line that no spreadsheet is
 // wide enough for, and a file without a line.
-CsvFile read_csv_file(std::string bytes, const CsvFormat& format = {});
+CsvFile read_csv_file(std::string bytes, const CsvFormat& format = {}, const FileWatch& watch = {});
 
 }  // namespace tavro

@@ -48,9 +48,11 @@ std::vector<Learner> learners(std::size_t columns, std::span<const std::string> 
 
 }  // namespace
 
-FileSigns::FileSigns(const CsvFile& csv, std::span<const std::string> types) : columns_(csv.header.size()) {
+FileSigns::FileSigns(const CsvFile& csv, std::span<const std::string> types, const FileWatch& watch)
+    : columns_(csv.header.size()) {
     auto learning = learners(columns_.size(), types);
     for (std::size_t row = 0; row < csv.row_count(); ++row) {
+        if (watch) watch(csv.size());
         if (!csv.fault(row).empty()) continue;
         for (std::size_t place = 0; place < std::min(csv.width(row), columns_.size()); ++place) {
             if (learning[place].ended()) continue;

@@ -24,7 +24,7 @@ class FileSigns {
   public:
     FileSigns() = default;
     // `types` are those of the table columns that the file's columns feed, by position; empty where there is none.
-    explicit FileSigns(const CsvFile& csv, std::span<const std::string> types = {});
+    explicit FileSigns(const CsvFile& csv, std::span<const std::string> types = {}, const FileWatch& watch = {});
 
     const ColumnSigns& column(std::size_t position) const { return columns_[position]; }
     // The columns that feed numbers, or dates, tell for all. Where these leave something open, the others do that hold

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <chrono>
 
-#include "base/crypto.h"
+#include "base/sha256_stream.h"
 #include "base/text.h"
 #include "db/stored_times.h"
 #include "net/http.h"
@@ -40,35 +40,33 @@ void refuse_id_as_name(std::string_view name) {
 
 struct NewFile {
     std::string id, name, digest;
-    std::string_view bytes;
+    std::size_t bytes;
 };
 
-NewFile new_file(std::string_view name, std::string_view bytes) {
-    if (bytes.empty()) throw Error("the file is empty");
-    if (bytes.size() > kMostFileBytes) {
-        throw Error(
-            fmt::format("the file is {} MB: {} MB at most", bytes.size() / kMegabyte, kMostFileBytes / kMegabyte));
-    }
+NewFile new_file(std::string_view name, std::size_t bytes) {
+    if (bytes == 0) throw Error("the file is empty");
+    if (bytes > kMostFileBytes)
+        throw Error(fmt::format("the file is {} MB: {} MB at most", bytes / kMegabyte, kMostFileBytes / kMegabyte));
     const std::chrono::nanoseconds now = std::chrono::system_clock::now().time_since_epoch();
     const auto cleaned = clean_name(name);
     refuse_id_as_name(cleaned);
-    const auto seed = fmt::format("{}{}{}", cleaned, bytes.size(), now.count());
+    const auto seed = fmt::format("{}{}{}", cleaned, bytes, now.count());
     return {.id = std::string(kIdStart) + hex(sha256(seed)).substr(0, kIdDigits),
             .name = cleaned,
-            .digest = hex(sha256(bytes)),
+            .digest = {},
             .bytes = bytes};
 }
 
-void save(db::Connection& db, const Caller& sender, const NewFile& file) {
+void save(db::Connection& db, const Caller& sender, const NewFile& file, std::string_view content) {
     db.run("INSERT INTO _tavro_files(id,name,sha256,bytes,sent_by,from_restricted) VALUES(?,?,?,?,?,?)", file.id,
-           file.name, file.digest, file.bytes.size(), sender.person.email, !sender.sees_everything());
+           file.name, file.digest, file.bytes, sender.person.email, !sender.sees_everything());
     // The bytes are bound as a text and cast, which saves copying them into a Blob.
-    db.run("INSERT INTO _tavro_file_blobs(id,data) VALUES(?,CAST(? AS BLOB))", file.id, file.bytes);
+    db.run("INSERT INTO _tavro_file_blobs(id,data) VALUES(?,CAST(? AS BLOB))", file.id, content);
 }
 
 Json stored(Store& store, std::string_view actor, const NewFile& file) {
     record_audit(store, actor, "file_put", "ok", file.name);
-    return {{"file", file.id}, {"name", file.name}, {"bytes", file.bytes.size()}, {"sha256", file.digest}};
+    return {{"file", file.id}, {"name", file.name}, {"bytes", file.bytes}, {"sha256", file.digest}};
 }
 
 // Only the digest of a link's token is kept.
@@ -115,8 +113,9 @@ Json file_put(const Caller& caller, std::string_view name, std::string_view text
             "`text` is for small files (200 KB at most): use `file_upload_request` for larger files (the "
             "person drops the file; its content never goes through the model)");
     }
-    const auto file = new_file(name, text);
-    with_writer(caller.store, caller.person.email, [&](db::Connection& db) { save(db, caller, file); });
+    auto file = new_file(name, text.size());
+    file.digest = hex(sha256(text));
+    with_writer(caller.store, caller.person.email, [&](db::Connection& db) { save(db, caller, file, text); });
     return stored(caller.store, caller.person.email, file);
 }
 
@@ -162,15 +161,19 @@ bool upload_link_valid(Store& store, std::string_view token) {
 
 std::string upload_link_owner(Store& store, std::string_view token) { return link_owner(store, token).email; }
 
-Json upload_receive(Store& store, std::string_view token, std::string_view name, std::string_view bytes) {
+Json upload_receive(Store& store, std::string_view token, std::string_view name, const SealedFile& content) {
     const Caller sender(store, link_owner(store, token));
     const auto& person = sender.person.email;
-    const auto file = new_file(name, bytes);
+    auto file = new_file(name, content.size());
+    Sha256Stream digest;
+    content.read([&](std::string_view piece) { digest.add(piece); });
+    file.digest = hex(digest.finish());
     with_writer(store, person, [&](db::Connection& db) {
         // Of two uploads at the same moment, the second finds the link used here.
         if (db.run("UPDATE _tavro_uploads SET used=1 WHERE token_hash=? AND used=0", token_hash(token)) == 0)
             refuse_used_link();
-        save(db, sender, file);
+        // Of all files that arrive at this moment, only this one is in memory as a whole.
+        save(db, sender, file, content.whole());
     });
     return stored(store, person, file);
 }

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "base/sealed_file.h"
 #include "catalog/visible.h"
 #include "policy/caller.h"
 #include "store/store.h"
@@ -29,7 +30,7 @@ bool upload_link_valid(Store& store, std::string_view token);
 std::string upload_link_owner(Store& store, std::string_view token);
 
 // Stores the file and uses the link up. A refused file leaves the link as it was.
-Json upload_receive(Store& store, std::string_view token, std::string_view name, std::string_view bytes);
+Json upload_receive(Store& store, std::string_view token, std::string_view name, const SealedFile& content);
 
 struct StoredFile {
     std::string id;

@@ -86,8 +86,8 @@ std::vector<Try> planned_tries(const Caller& caller, const TrialRequest& request
 
 class Trial {
   public:
-    Trial(const std::string& code, std::vector<std::int64_t> arguments, std::stop_token stop)
-        : transform_(code, {.cancel = std::move(stop)}), arguments_(std::move(arguments)) {}
+    Trial(const std::string& code, std::vector<std::int64_t> arguments, sandbox::TransformOptions options)
+        : transform_(code, std::move(options)), arguments_(std::move(arguments)) {}
 
     void run(Try& attempt) {
         try {
@@ -144,12 +144,14 @@ Json report_of(const std::vector<std::string>& problems, const std::vector<Try>&
 }  // namespace
 
 Json try_transform(const Caller& caller, const std::string& code, const TrialRequest& request,
-                   const std::stop_token& stop) {
+                   const std::stop_token& stop, MemoryShares* memory) {
     auto arguments = integer_arguments(request.arguments);
     auto tries = planned_tries(caller, request);
     std::vector<std::string> problems;
+    sandbox::TransformOptions options{.cancel = stop};
+    if (memory) options.memory.emplace(*memory, caller.person.email);
     try {
-        Trial trial(code, std::move(arguments), stop);
+        Trial trial(code, std::move(arguments), std::move(options));
         for (auto& attempt : tries) trial.run(attempt);
         for (auto& attempt : tries) trial.repeat(attempt);
         problems = problems_of(tries);

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/json.h"
+#include "base/memory_shares.h"
 #include "policy/caller.h"
 
 // Tries the code of a transform on values, so that nobody is asked to approve what never ran.
@@ -20,9 +21,9 @@ struct TrialRequest {
 };
 
 // Gives {"passed": .., "problems": [..], "values": [{"from": .., "input": .., "output": ..}, ..]}. Refuses a request
-// that gives no value to try. `stop` is the server's.
+// that gives no value to try. `stop` is the server's, and so is `memory`, of which the caller has a share.
 Json try_transform(const Caller& caller, const std::string& code, const TrialRequest& request,
-                   const std::stop_token& stop);
+                   const std::stop_token& stop, MemoryShares* memory);
 
 // The report as others will see it: without the values that were read from a table, and with the table and its newest
 // change, for `readable_report`.

@@ -159,19 +159,20 @@ Json extension_transform_define(const Caller& caller, const TransformDraft& draf
 }
 
 Json extension_transform_test(const Caller& caller, const std::string& name, const std::optional<std::string>& code,
-                              const TrialRequest& request, const std::stop_token& stop) {
+                              const TrialRequest& request, const std::stop_token& stop, MemoryShares* memory) {
     require_right(caller.person, "read");
     if (!code && name.empty()) throw Error("give the `name` of a stored transform, or its `code`");
     // Whoever reads through the transform's mask could let it answer guesses.
     if (!code) require_right(caller.person, "govern");
-    return try_transform(caller, code ? *code : stored_version(*store_reader(caller.store), name).code, request, stop);
+    return try_transform(caller, code ? *code : stored_version(*store_reader(caller.store), name).code, request, stop,
+                         memory);
 }
 
 Json extension_transform_request_enable(const Caller& caller, const std::string& name, const TrialRequest& request,
-                                        const std::stop_token& stop) {
+                                        const std::stop_token& stop, MemoryShares* memory) {
     require_right(caller.person, "govern");
     const auto version = stored_version(*store_reader(caller.store), name);
-    auto report = try_transform(caller, version.code, request, stop);
+    auto report = try_transform(caller, version.code, request, stop, memory);
     const bool passed = report["passed"].get<bool>();
     if (passed) {
         with_writer(caller.store, caller.person.email, [&](db::Connection& db) {

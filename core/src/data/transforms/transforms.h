@@ -40,11 +40,12 @@ Json extension_transform_define(const Caller& caller, const TransformDraft& draf
 
 // Tests the given code, or else the stored code of that name, which needs `govern`. Changes nothing.
 Json extension_transform_test(const Caller& caller, const std::string& name, const std::optional<std::string>& code,
-                              const TrialRequest& request, const std::stop_token& stop = {});
+                              const TrialRequest& request, const std::stop_token& stop = {},
+                              MemoryShares* memory = nullptr);
 
 // Tests the stored code and, when it passes, asks a person to switch it on.
 Json extension_transform_request_enable(const Caller& caller, const std::string& name, const TrialRequest& request,
-                                        const std::stop_token& stop = {});
+                                        const std::stop_token& stop = {}, MemoryShares* memory = nullptr);
 
 // The transforms, and the server's own masks.
 Json extension_transform_list(const Caller& caller);

@@ -65,10 +65,19 @@ void Limits::explain(const Error& error) const {
     if (ended_ == Ended::by_stop)
         throw LimitError("the server is stopping, and the statement was ended: send it again later", SQLITE_ABORT);
     if (ended_ == Ended::by_cancel) throw LimitError("cancelled", SQLITE_ABORT);
-    if (memory_.refused()) {
+    if (memory_.refusal() == MemoryAccount::Refusal::by_others) {
         throw LimitError(
-            "the statement needs too much memory (all that run at one time share 1 GB): sort, group or collect fewer "
-            "rows and smaller values",
+            "the statements of others hold most of the memory at this moment, and this one was ended: try again in a "
+            "moment",
+            SQLITE_ABORT);
+    }
+    if (memory_.refusal() == MemoryAccount::Refusal::by_own_share) {
+        // Alone, a person gets half of what there is.
+        throw LimitError(
+            fmt::format(
+                "the statement needs too much memory (all that you run at one time may hold at most {} MB): sort, "
+                "group or collect fewer rows and smaller values, or run fewer statements at once",
+                kOutsideMemory / 2 >> 20),
             SQLITE_TOOBIG);
     }
     if (error.primary_code() == SQLITE_TOOBIG)

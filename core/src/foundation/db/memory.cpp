@@ -3,9 +3,9 @@
 #include <sqlite3.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstdlib>
 #include <new>
+#include <utility>
 
 #include "base/error.h"
 #include "base/platform.h"
@@ -14,7 +14,8 @@ namespace tavro::db {
 
 namespace {
 
-// An account reports to the total in steps of this size, so that small statements share nothing between threads.
+// An account reports to its person's share in steps of this size, so that small statements share nothing between
+// threads.
 constexpr std::int64_t kReportStep = 256 << 10;
 
 // What the C library adds to each block, which matters to a sort of very many small rows.
@@ -23,8 +24,13 @@ constexpr std::int64_t kBlockOverhead = 24;
 // The C library keeps freed memory for each thread apart, so large statements on many threads would add up.
 constexpr std::int64_t kWorthReturning = 64 << 20;
 
+// A person gets half of what others leave. Who is refused, and could alone hold so much more, holds less than the
+// others.
+constexpr std::int64_t kMuch = kOutsideMemory / 6;
+
 // These cannot have an owner: SQLite has one allocator for the process and passes it no argument.
-std::atomic<std::int64_t> held_by_all = 0;
+MemoryShares shares(kOutsideMemory);
+thread_local std::string_view person;
 thread_local MemoryAccount* account = nullptr;
 sqlite3_mem_methods system_allocator;
 
@@ -57,10 +63,13 @@ void install_allocator() {
     if (code != SQLITE_OK) throw Error("SQLite was used before its allocator was installed");
 }
 
+WorkFor::WorkFor(std::string name) : person_(std::move(name)), outer_(std::exchange(person, person_)) {}
+
+WorkFor::~WorkFor() { person = outer_; }
+
 MemoryAccount::MemoryAccount() : outer_(account) { account = this; }
 
 MemoryAccount::~MemoryAccount() {
-    if (reported_ != 0) held_by_all -= reported_;
     account = outer_;
     if (most_reported_ > kWorthReturning) platform::return_freed_memory();
 }
@@ -68,18 +77,21 @@ MemoryAccount::~MemoryAccount() {
 bool MemoryAccount::take(std::int64_t bytes) {
     // A statement also frees blocks that are older than its account, such as cached pages.
     const auto held = std::max<std::int64_t>(held_ + bytes, 0);
-    const auto unreported = held - reported_;
-    if (std::abs(unreported) >= kReportStep) {
-        const auto total = held_by_all += unreported;
-        if (bytes > 0 && held > kSmallStatement && total > kOutsideMemory) {
-            held_by_all -= unreported;
-            refused_ = true;
-            return false;
-        }
-        reported_ = held;
-        most_reported_ = std::max(most_reported_, held);
-    }
+    if (std::abs(held - (share_ ? share_->held() : 0)) >= kReportStep && !report(held)) return false;
     held_ = held;
+    return true;
+}
+
+bool MemoryAccount::report(std::int64_t held) {
+    if (!share_) share_.emplace(shares, person);
+    if (held <= kSmallStatement) {
+        share_->force(held);
+    } else if (!share_->resize(held)) {
+        const bool others_hold_much = share_->would_fit_alone(held + kMuch);
+        refusal_ = others_hold_much ? Refusal::by_others : Refusal::by_own_share;
+        return false;
+    }
+    most_reported_ = std::max(most_reported_, held);
     return true;
 }
 

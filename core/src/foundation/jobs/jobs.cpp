@@ -9,6 +9,7 @@
 
 #include "base/crypto.h"
 #include "base/error.h"
+#include "db/memory.h"
 #include "jobs/shares.h"
 
 namespace tavro {
@@ -86,6 +87,7 @@ std::shared_ptr<Job> JobRegistry::spawn(JobOwner owner, std::string label, Body 
     const auto shares = job_shares(owner.workspace, owner.person, connector);
     const auto job = std::make_shared<Job>(std::move(owner), std::move(label), server_stop_);
     auto run = [job, body = std::move(body)]() mutable {
+        const db::WorkFor person(job->owner_.person);
         Job::Outcome outcome;
         try {
             outcome.value = body(job->cancel_.token());

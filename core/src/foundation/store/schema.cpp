@@ -29,7 +29,8 @@ CREATE TABLE IF NOT EXISTS _tavro_form_steps(number INTEGER PRIMARY KEY, taken_a
 CREATE TABLE IF NOT EXISTS _tavro_tables(name TEXT PRIMARY KEY, kind TEXT NOT NULL, description TEXT,
     created_at TEXT DEFAULT (datetime('now')), database TEXT);
 -- catalog/: their columns. type is a word of `table_define`, or what SQLite says of a view's column. role 'identity'
--- marks the provider's raw record. Unused: derived, inputs.
+-- marks the provider's raw record, and 'learned' a column whose type follows from the values that a remote tool gave
+-- (runs/column_types.h). Unused: derived, inputs.
 CREATE TABLE IF NOT EXISTS _tavro_columns(table_name TEXT, name TEXT, type TEXT, description TEXT,
     nullable INTEGER, derived TEXT, inputs TEXT, PRIMARY KEY(table_name, name));
 -- Written by the triggers of catalog/history.cpp. op 'update' has one row for each changed column; 'insert' and
@@ -569,6 +570,9 @@ void tell_what_imports_brought(db::Connection& db) {
     db.batch("UPDATE _tavro_import_recipes SET read_date_order=NULL WHERE read_date_order='day first'");
 }
 
+// What a pending sign-in to a remote MCP server asked for, with a blank between the scopes.
+void note_scopes_of_sign_ins(db::Connection& db) { add_column(db, {"_tavro_mcp_oauth_states", "scopes", "TEXT"}); }
+
 void note_versions_of_checks(db::Connection& db) { add_column(db, {"_tavro_check_results", "versions", "TEXT"}); }
 
 // The changes that one person made to one stream on one connection wait in a queue of their own (outbox/sending.cpp).
@@ -627,6 +631,7 @@ constexpr Step kSteps[] = {
     {28, tell_what_imports_brought},
     {29, give_people_queues},
     {34, note_versions_of_checks},
+    {35, note_scopes_of_sign_ins},
     {36, note_single_requests},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));

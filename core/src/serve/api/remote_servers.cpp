@@ -119,8 +119,10 @@ Answer mcp_sign_in_start(AdministratorCall& call) {
 Answer mcp_sign_in_callback(ServerCall& call) {
     if (!call.server.settings.local) return net::status_only(404);
     const auto query = net::form_decode(call.request.query);
-    auto end = finish_mcp_sign_in(sign_in_services(call.state, workspace_of_sign_in(call.state, query)), query);
-    call.server.telemetry.app_action("mcp_oauth", end.outcome);
+    auto& link = call.state.link;
+    auto end = finish_mcp_sign_in(sign_in_services(call.state, workspace_of_sign_in(call.state, query)),
+                                  link ? &*link : nullptr, query);
+    if (!end.outcome.empty()) call.server.telemetry.app_action("mcp_oauth", end.outcome);
     return std::move(end.page);
 }
 

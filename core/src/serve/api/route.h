@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/json_view.h"
+#include "base/sealed_file.h"
 #include "net/answers.h"
 #include "net/http.h"
 #include "policy/caller.h"
@@ -59,7 +60,7 @@ enum class Failure {
 enum class Body {
     none,
     json,
-    bytes,
+    bytes,      // in `bytes`, encrypted on the disk
     file,       // in `request.body_file`, which is written only after guard, workspace and `check_head` have passed
     websocket,  // a request that asks for no WebSocket is refused before the guard
 };
@@ -71,6 +72,8 @@ struct RouteCall {
     const net::Request& request;
     const std::vector<std::string>& path;  // the texts of the {..} segments, in order
     const JsonView body;                   // of the routes that take JSON
+    const std::string_view text = {};      // the body of any other route
+    const SealedFile* const bytes = nullptr;
 
     std::string header(std::string_view name) const;
     std::string query(std::string_view key) const;
@@ -121,8 +124,8 @@ struct Route {
         std::size_t body_limit = 2 * 1024 * 1024;
         bool in_place = false;  // answers on the event loop: only for what never waits
         // With this, guard and workspace are checked from the head, and then this function. A refusal, or what the
-        // function throws, is answered without reading the body.
-        void (*check_head)(ServerCall&) = nullptr;
+        // function throws, is answered without reading the body. Gives the person whose body it is, if it is anybody's.
+        std::string (*check_head)(ServerCall&) = nullptr;
     } options = {};
 };
 

@@ -18,7 +18,10 @@ std::string transfer_key(const RouteCall& call) {
 
 }  // namespace
 
-void transfer_key_check(ServerCall& call) { transfer_key(call); }
+std::string transfer_key_check(ServerCall& call) {
+    transfer_key(call);
+    return "";
+}
 
 Answer admin_space_import(AdministratorCall& call) {
     const TransferFile file{call.request.body_file->path(), transfer_key(call)};

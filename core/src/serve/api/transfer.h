@@ -6,7 +6,7 @@
 namespace tavro::api {
 
 // Refuses a request without a well-formed key before its body is read.
-void transfer_key_check(ServerCall& call);
+std::string transfer_key_check(ServerCall& call);
 Answer admin_space_import(AdministratorCall& call);
 
 }  // namespace tavro::api

@@ -29,11 +29,13 @@ Answer upload_page(ServerCall& call) {
                          .body = std::string(embedded::upload_page)};
 }
 
-void upload_check(ServerCall& call) { upload_link_owner(call.state.registry.workspace(call.path[0]), call.path[1]); }
+std::string upload_check(ServerCall& call) {
+    return upload_link_owner(call.state.registry.workspace(call.path[0]), call.path[1]);
+}
 
 Answer upload_put(ServerCall& call) {
     Store& store = call.state.registry.workspace(call.path[0]);
-    return upload_receive(store, call.path[1], call.query("name"), call.request.body);
+    return upload_receive(store, call.path[1], call.query("name"), *call.bytes);
 }
 
 }  // namespace tavro::api

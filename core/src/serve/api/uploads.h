@@ -6,8 +6,8 @@
 namespace tavro::api {
 
 Answer upload_page(ServerCall& call);
-// Refuses a link that takes no file, before the file is received.
-void upload_check(ServerCall& call);
+// Refuses a link that takes no file, before the file is received. Gives the person who asked for it.
+std::string upload_check(ServerCall& call);
 Answer upload_put(ServerCall& call);
 
 }  // namespace tavro::api

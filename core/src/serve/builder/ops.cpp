@@ -88,12 +88,11 @@ Json remove_stream(const OpCall& call) {
 }
 
 Json test_stream(const OpCall& call) {
-    return connector_test(call.caller,
+    return connector_test(call.runs.providers, call.caller,
                           {.connector = call.session.connector,
                            .stream = call.args.text("stream"),
                            .fixtures = call.args.object("fixtures"),
-                           .cursor = call.args.maybe_text("cursor"),
-                           .computing_time = call.runs.providers.settings.computing_time},
+                           .cursor = call.args.maybe_text("cursor")},
                           call.stop);
 }
 

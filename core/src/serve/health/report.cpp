@@ -207,7 +207,7 @@ Names new_fields(db::Connection& db, const VisibleStreams& visible) {
     for (const auto& [key, fields] : unmapped_fields(db, visible))
         if (shows_connection(db, visible, key))
             sentences.push_back(fmt::format(
-                "{}.{} (connection {}) brings fields that have no column yet: {}. A person brings the tool in again, "
+                "{}.{} (connection {}) brings fields that no column takes yet: {}. A person brings the tool in again, "
                 "or an agent adds them to the stream's `mapping`",
                 key.connector, key.stream, key.connection, join(fields, ", ")));
     return sentences;

@@ -5,6 +5,7 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "db/memory.h"
 #include "db/sql.h"
 #include "guide/why.h"
 #include "mcp/arguments.h"
@@ -94,6 +95,7 @@ ToolOutcome ToolDispatcher::run(const Sender& sender, const std::string& tool, J
 
 Json ToolDispatcher::run_in_workspace(const Sender& sender, const std::string& name, Json& arguments) const {
     const Caller caller = acting_caller(server_, sender);
+    const db::WorkFor person(caller.person.email);
     const auto require_why = [&] {
         if (server_.why_required()) check_why(JsonView(arguments).text("why"));
     };

@@ -26,12 +26,13 @@ Json define_transform(ToolCall& call) {
 
 Json test_transform(ToolCall& call) {
     return extension_transform_test(call.caller, call.args.text("name"), call.args.maybe_text("code"),
-                                    trial_of(call.args), call.server.stop.token());
+                                    trial_of(call.args), call.server.stop.token(),
+                                    &call.server.providers.script_memory);
 }
 
 Json request_transform(ToolCall& call) {
     return extension_transform_request_enable(call.caller, call.args.text("name"), trial_of(call.args),
-                                              call.server.stop.token());
+                                              call.server.stop.token(), &call.server.providers.script_memory);
 }
 
 Json define_meaning(ToolCall& call) {
@@ -62,9 +63,10 @@ std::vector<Tool> extension_tools() {
         {"extension_anonymization_suggest", read_only | audit_policy, "Suggest how to anonymize a table", "read",
          [](ToolCall& call) { return extension_anonymization_suggest(call.caller, call.args.text("table")); }},
         {"extension_transform_define", none, "Write a transform for a column", "govern", define_transform},
-        {"extension_transform_test", read_only | audit_policy, "Test a transform on real values", "read",
+        {"extension_transform_test", read_only | waits | audit_policy, "Test a transform on real values", "read",
          test_transform},
-        {"extension_transform_request_enable", none, "Ask a person to enable a transform", "govern", request_transform},
+        {"extension_transform_request_enable", waits, "Ask a person to enable a transform", "govern",
+         request_transform},
         {"extension_transform_list", read_only, "List transforms and masks", "govern",
          [](ToolCall& call) { return extension_transform_list(call.caller); }},
         {"extension_transform_drop", destructive, "Delete a transform", "govern",

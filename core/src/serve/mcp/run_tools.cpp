@@ -11,12 +11,11 @@ namespace {
 
 Json test_stream(ToolCall& call) {
     const auto& args = call.args;
-    return connector_test(call.caller,
+    return connector_test(call.server.providers, call.caller,
                           {.connector = args.text("connector"),
                            .stream = args.text("stream"),
                            .fixtures = args.object("fixtures"),
-                           .cursor = args.maybe_text("cursor"),
-                           .computing_time = call.server.settings.connectors.computing_time},
+                           .cursor = args.maybe_text("cursor")},
                           call.server.stop.token());
 }
 
@@ -49,7 +48,7 @@ Json schedule_request_enable(ToolCall& call) {
 std::vector<Tool> run_tools() {
     using enum Tool::Trait;
     return {
-        {"connector_test", read_only | app_only, "Test connector", "schema", test_stream},
+        {"connector_test", read_only | app_only | waits, "Test connector", "schema", test_stream},
         {"connector_run", destructive | open_world, "Run connector", "write", start_run},
         {"connector_run_list", read_only, "List connector run", "read", list_runs},
         {"connector_schedule_status", read_only, "Connector schedule status", "read", schedule_status},

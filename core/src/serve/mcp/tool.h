@@ -39,7 +39,7 @@ struct Tool {
         app_only = 8,        // for the connector builder's screen, hidden from the model
         opens_builder = 16,  // shows the connector builder's screen
         audit_policy = 32,   // every call under an access policy is recorded
-        waits = 64,          // for a provider, a job or the person, though no agent is told that it is open_world
+        waits = 64,          // for somebody else or for memory, though no agent is told that it is open_world
         self_audited = 128,  // the operation records what it changed, so of its calls only the refused ones are
     };
 

@@ -3,6 +3,7 @@
 #include <spdlog/spdlog.h>
 
 #include "base/text.h"
+#include "db/memory.h"
 #include "jobs/shares.h"
 #include "net/answers.h"
 #include "net/websocket.h"
@@ -38,8 +39,9 @@ std::string write_failure(const std::string& reason) {
 // One request on its way through the frame.
 class Passage {
   public:
-    Passage(ServerState& server, const Route& route, std::vector<std::string> path, const net::Request& request)
-        : server_(server), route_(route), path_(std::move(path)), request_(request) {}
+    Passage(ServerState& server, BodyRoom& bodies, const Route& route, std::vector<std::string> path,
+            const net::Request& request)
+        : server_(server), bodies_(bodies), route_(route), path_(std::move(path)), request_(request) {}
 
     // Guard, workspace and the route's own check of the head. A request passes them once, before or after its body.
     Refusal admit() {
@@ -50,10 +52,16 @@ class Passage {
         if (!refusal && route_.options.check_head)
             refusal = failure_of([&] {
                 ServerCall call{plain_call(), server_};
-                route_.options.check_head(call);
+                sender_ = route_.options.check_head(call);
             });
         admitted_ = !refusal;
         return refusal;
+    }
+
+    // Takes the beginning of a large body while the rest arrives.
+    void keep(std::string_view piece) {
+        if (!kept_) kept_.emplace(bodies_, sender_);
+        kept_->append(piece);
     }
 
     net::Response answer() {
@@ -64,18 +72,34 @@ class Passage {
         return answer;
     }
 
-    net::Response answer_without_body(const std::string& reason) {
+    // There was no room in the memory for the body of a stranger.
+    net::Response answer_without_body() {
         if (auto refusal = admit()) return std::move(*refusal);
-        if (route_.options.body == Body::file) return failure_answer(route_.options.failure, write_failure(reason));
         // Only a route that is open to all lets a stranger get this far.
         return route_.options.body == Body::none ? answer() : net::status_only(503);
     }
 
+    // The disk does not take the body.
+    net::Response answer_unkept(const std::string& reason) {
+        constexpr int kInsufficientStorage = 507;
+        if (auto refusal = admit()) return std::move(*refusal);
+        if (route_.options.body == Body::file) return failure_answer(route_.options.failure, write_failure(reason));
+        return net::json_answer({{"error", reason}}, kInsufficientStorage);
+    }
+
   private:
     net::Response answer_with_body() {
+        if (route_.options.body == Body::bytes) {
+            try {
+                keep(request_.body);
+            } catch (const Error& error) {
+                return answer_unkept(error.what());
+            }
+        }
         auto answer = read_body();
         if (!answer) answer = admit();
         if (answer) return std::move(*answer);
+        const db::WorkFor person(visitor_.person ? visitor_.person->email : "");
         const auto handle = [&](const auto& handler) { answer = answer_of(handler).response; };
         auto failure = failure_of([&] { std::visit(handle, route_.handle); });
         record_outcome(route_.guard, visitor_, join(path_, "/"), !failure && answer->status < 400);
@@ -96,10 +120,13 @@ class Passage {
 
     Refusal read_body() {
         if (route_.options.body == Body::websocket) return net::websocket_refusal(request_);
+        if (route_.options.body == Body::bytes) return std::nullopt;
+        if (kept_) whole_text_ = kept_->file().whole() + request_.body;
+        text_ = kept_ ? whole_text_ : request_.body;
         if (route_.options.body != Body::json) return std::nullopt;
         if (!is_json_type(request_.headers.find("content-type").value_or("")))
             return net::plain_text(415, "Expected request with `Content-Type: application/json`");
-        json_ = parse_json(request_.body);
+        json_ = parse_json(text_);
         if (!json_) return net::plain_text(400, "Failed to parse the request body as JSON");
         body_ = *json_;
         return std::nullopt;
@@ -125,7 +152,14 @@ class Passage {
         return registry.workspace(registry.local_workspace(slug));
     }
 
-    RouteCall plain_call() const { return {services_, request_, path_, body_}; }
+    RouteCall plain_call() const {
+        return {.server = services_,
+                .request = request_,
+                .path = path_,
+                .body = body_,
+                .text = text_,
+                .bytes = kept_ ? &kept_->file() : nullptr};
+    }
 
     Answer answer_of(PlainHandler handler) const {
         auto call = plain_call();
@@ -168,6 +202,7 @@ class Passage {
     }
 
     ServerState& server_;
+    BodyRoom& bodies_;
     const SharedServices services_{server_};
     const Route& route_;
     const std::vector<std::string> path_;
@@ -176,36 +211,46 @@ class Passage {
     JsonView body_;
     Visitor visitor_;
     bool admitted_ = false;
+    // Whose body it is. Only the head of a request that shows a token is believed.
+    std::string sender_ = ascii_lower(header_text(request_, "x-tavro-person"));
+    std::optional<KeptBody> kept_;
+    std::string whole_text_;
+    std::string_view text_;
 };
 
 }  // namespace
 
 Frame::Frame(ServerState& server)
-    : server_(server), body_file_(server.registry.default_store().data_dir() / "request-body") {
-    remove_leftovers(body_file_);
-}
+    : server_(server), bodies_(server.registry.default_store().data_dir(), server.disk_reserve) {}
 
 net::Plan Frame::plan(const Route& route, std::vector<std::string> path, const net::Request& head) {
     const auto& options = route.options;
     // The server adds the body to this same request, so the passage sees it when the handler runs.
-    const auto passage = std::make_shared<Passage>(server_, route, std::move(path), head);
+    const auto passage = std::make_shared<Passage>(server_, bodies_, route, std::move(path), head);
     const auto asking = route.guard.kind == Guard::Kind::service ? Asking::agent : Asking::page;
     net::Plan plan{
         .body_limit = options.body_limit,
         .in_place = options.in_place,
         .shares = request_shares(asking, header_text(head, "x-tavro-person"), header_text(head, "x-tavro-client")),
         .handle = [passage](const net::Request&) { return passage->answer(); }};
-    if (options.check_head || options.body == Body::file) {
+    const bool in_file = options.body == Body::file, has_body = announces_body(head);
+    if (options.check_head || in_file) {
         plan.refuse = [passage](const net::Request&) { return passage->admit(); };
-    } else if (announces_body(head) && !shows_token(route.guard, server_, head)) {
+    } else if (has_body && !shows_token(route.guard, server_, head)) {
         plan.budget = &strangers_bodies_;
-    }
-    if (options.body == Body::file) plan.body_file = body_file_;
-    if (plan.budget || options.body == Body::file) {
-        plan.body_not_kept = [passage](const net::Request&, const std::string& reason) {
-            return passage->answer_without_body(reason);
+        plan.body_not_kept = [passage](const net::Request&, const std::string&) {
+            return passage->answer_without_body();
         };
+        return plan;
     }
+    if (in_file) {
+        plan.body_file = bodies_.files();
+    } else if (has_body && !options.in_place) {
+        plan.keep = [passage](std::string_view piece) { passage->keep(piece); };
+    }
+    plan.body_not_kept = [passage](const net::Request&, const std::string& reason) {
+        return passage->answer_unkept(reason);
+    };
     return plan;
 }
 

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <filesystem>
 #include <string>
 #include <vector>
 
 #include "api/route.h"
 #include "net/server.h"
+#include "server/kept_body.h"
 
 namespace tavro {
 
@@ -13,6 +13,7 @@ namespace tavro {
 // before the guard is asked, with two exceptions that keep strangers from filling the memory or the disk:
 //   - A route with `check_head` or `Body::file` passes guard and workspace before its body is read.
 //   - The bodies of requests that show no token share 16 MB. Beyond that, the guard refuses them at once.
+// Of any other body, all but the last piece waits on the disk.
 class Frame {
   public:
     // Removes the files of request bodies that a killed server left in the data folder.
@@ -23,7 +24,7 @@ class Frame {
 
   private:
     ServerState& server_;
-    const std::filesystem::path body_file_;
+    BodyRoom bodies_;
     net::ByteBudget strangers_bodies_{16 * 1024 * 1024};
 };
 

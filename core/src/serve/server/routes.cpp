@@ -32,7 +32,7 @@ Answer answer_agent(const McpEndpoint& mcp, ServerCall& call) {
                   .client = client_label(call.header("x-tavro-client")),
                   .cancel = call.request.abandoned};
     if (sender.identity.empty() && call.server.settings.local) sender.identity = kLocalOwner;
-    return mcp.answer(call.request.body, sender);
+    return mcp.answer(call.text, sender);
 }
 
 }  // namespace

@@ -3,11 +3,14 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "base/text.h"
 #include "base/thread.h"
 #include "guard/agent_write.h"
 #include "guard/read.h"
 #include "guarded_space.h"
+#include "support/full_memory.h"
 
 namespace tavro {
 namespace {
@@ -130,19 +133,18 @@ TEST_F(SqlLimits, AValueHasAtMost32MB) {
     EXPECT_EQ(with_writer(space.store, "setup", [&](db::Connection& db) { return db.count(large); }), 1);
 }
 
+std::string sort_of(int megabytes) { return counting(megabytes) + "SELECT i, zeroblob(1000000) FROM n ORDER BY -i"; }
+
 TEST_F(SqlLimits, StatementsFromOutsideShareOneGigabyte) {
     const std::string wide = "SELECT 1" + repeated(", zeroblob(20000000+id) || ''", 200) + " FROM people";
-    EXPECT_THAT(limited(wide), HasSubstr("needs too much memory"));
+    EXPECT_THAT(limited(wide),
+                HasSubstr("needs too much memory (all that you run at one time may hold at most 512 MB)"));
 
-    const auto sort_of = [](int megabytes) {
-        return counting(megabytes) + "SELECT i, zeroblob(1000000) FROM n ORDER BY -i";
-    };
     const std::string median = counting(3'000'000) + "SELECT median(i) FROM n";
     {
-        db::MemoryAccount others;
-        ASSERT_TRUE(others.take(db::kOutsideMemory - (1 << 20)));
-        EXPECT_THAT(refusal(sort_of(40)), testing::StartsWith("refused: the statement needs too much memory"));
-        EXPECT_THAT(limited(median), HasSubstr("needs too much memory"));
+        const test::FullMemory full(1 << 20);
+        EXPECT_THAT(refusal(sort_of(40)), testing::StartsWith("refused: the statements of others hold most of the"));
+        EXPECT_THAT(limited(median), HasSubstr("try again in a moment"));
         EXPECT_EQ(refusal(sort_of(8)), "");
         // The server's own work, on a thread without an account.
         Thread([&] {
@@ -151,6 +153,26 @@ TEST_F(SqlLimits, StatementsFromOutsideShareOneGigabyte) {
         }).join();
     }
     EXPECT_EQ(refusal(sort_of(40)), "");
+}
+
+TEST_F(SqlLimits, WhoeverTakesAllTheMemoryLeavesOthersTheirs) {
+    std::promise<void> taken, released;
+    const Thread greedy([&] {
+        const db::WorkFor ana("ana@example.com");
+        db::MemoryAccount first;
+        while (first.take(8 << 20)) {
+        }
+        taken.set_value();
+        released.get_future().wait();
+    });
+    taken.get_future().wait();
+    const auto refusal_of = [&](const std::string& person) {
+        const db::WorkFor work(person);
+        return refusal(sort_of(200));
+    };
+    EXPECT_THAT(refusal_of("ana@example.com"), HasSubstr("or run fewer statements at once"));
+    EXPECT_EQ(refusal_of("ben@example.com"), "");
+    released.set_value();
 }
 
 TEST_F(SqlLimits, AnAnswerStopsAt6MB) {

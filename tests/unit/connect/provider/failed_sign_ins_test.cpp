@@ -166,6 +166,23 @@ TEST_F(FailedSignIns, AChangedDefinitionLiftsOnlyARefusalThatItMends) {
     EXPECT_EQ(logins(), 3U);
 }
 
+// Each answer of the provider is searched for the token.
+TEST_F(FailedSignIns, ATokenThatNoRequestCouldCarryIsRefusedOnce) {
+    const std::string longest(100'000, 'x');
+    provider.on("/login", Reply::json({{"token", longest + "x"}}));
+    for (int i = 0; i < 2; ++i)
+        EXPECT_THAT(call("connector_call", {{"connector", "crm"}, {"path", "/items"}}).get<std::string>(),
+                    HasSubstr("the provider gave a token of 100 kB, and no server takes one of over 100 kB"));
+    EXPECT_EQ(logins(), 1U);
+
+    provider.on("/login", Reply::json({{"token", std::string(10'000, 'x')}}));
+    renew();
+    EXPECT_EQ(member(call("connector_call", {{"connector", "crm"}, {"path", "/items"}}), "status"), 200);
+    EXPECT_THROW(
+        connector_secrets_set(tokens, Caller::administrator(store), "crm", "default", {{"token", longest + "x"}}),
+        Error);
+}
+
 TEST_F(FailedSignIns, APersonsCheckAsksAgainForAnAccountThatWasMendedAtTheProvider) {
     provider.on("/login", Reply::status(403));
     run();

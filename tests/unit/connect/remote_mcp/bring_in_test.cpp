@@ -47,6 +47,13 @@ const Listing kListings[] = {
      [](const Json& records, JsonView) {
          return structured({{"result", json_text(records)}});
      }},
+    {"a table whose columns are named once", "{}",
+     [](const Json& records, JsonView) {
+         Json table = {{"columns", {{{"name", "id"}}, {{"name", "name"}}}}, {"types", {"int", "text"}}};
+         table["rows"] = Json::array();
+         for (const auto& record : records) table["rows"].push_back({record["id"], record["name"]});
+         return structured({{"table", table}});
+     }},
     {"pages by a token", R"({"pageToken":null,"pageSize":3})",
      [](const Json& records, JsonView arguments) {
          const auto from = parse_integer(arguments.text("pageToken")).value_or(0);
@@ -190,7 +197,8 @@ TEST_F(McpBringIn, ARefusalGivesTheServersOwnReason) {
     EXPECT_EQ(failing({{"isError", true}, {"content", {text_part("The database is closed:\n ask Bob")}}}),
               "the tool answered an error: The database is closed: ask Bob");
     EXPECT_THAT(failing({{"content", {text_part("Nothing here.")}}}), HasSubstr("or an empty one (Nothing here.)"));
-    remote.tools = json(R"([{"name":"list_items","inputSchema":{"required":["team","year"]}},{"name":"drop_items"}])");
+    remote.tools = json(R"([{"name":"list_items","inputSchema":{"required":["team","limit","year"],)"
+                        R"("properties":{"limit":{"default":50}}}},{"name":"drop_items"}])");
     EXPECT_EQ(bring_in(),
               "this tool answers only when it is given: team, year: ask your agent to write a stream for it");
     EXPECT_THAT(bare_text(bring_in({{"tool", "drop_items"}})), HasSubstr("is not read-only"));
@@ -254,12 +262,68 @@ TEST_F(McpBringIn, EveryFieldHasItsColumnWhereverItFirstAppears) {
     records[17].update({{"colour", "red"}, {"due", 7}, {"tags", {1, 2}}});
     const Json run = run_items();
     EXPECT_EQ(run["status"], "ok");
-    EXPECT_THAT(bare_text(run["unmapped_fields"]), HasSubstr("fields without a column: colour."));
+    EXPECT_THAT(bare_text(run["unmapped_fields"]), HasSubstr("fields that no column takes: colour."));
     EXPECT_EQ(rows("SELECT _raw ->> '$.colour' FROM " + table + " WHERE id=17"), "red");
     const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
-    EXPECT_THAT(problems(), HasSubstr("list_items (connection default) brings fields that have no column yet"));
+    EXPECT_THAT(problems(), HasSubstr("list_items (connection default) brings fields that no column takes yet"));
     EXPECT_EQ(columns(), R"(["ok",20,["id","owner","due","colour"],null])");
-    EXPECT_THAT(problems(), testing::Not(HasSubstr("no column yet")));
+    EXPECT_THAT(problems(), testing::Not(HasSubstr("no column takes")));
+}
+
+// The peer sends its JSON as it stands, with the digits of each number.
+TEST_F(McpBringIn, AColumnHoldsNumbersWhereAllValuesAreAndNoneWouldChange) {
+    records = json(R"([{"id":1,"total":1604.20,"paid":5,"big":1,"long":0.5,"code":"007"},)"
+                   R"({"id":2,"total":999.54,"paid":null,"big":18446744073709551615,"long":0.12345678901234567891,)"
+                   R"("code":8},{"id":10,"total":7,"paid":6,"big":2,"long":1,"code":9}])");
+    remote.serve_structured({{"items", records}});
+    const auto table = bare_text(bring_in().at("table"));
+    const auto read = [&](const std::string& sql) { return rows(fmt::format(fmt::runtime(sql), table)); };
+    EXPECT_EQ(read("SELECT max(id), max(total), sum(paid), typeof(big), typeof(long), typeof(code) FROM {}"),
+              "10,1604.2,11,text,text,text");
+    EXPECT_EQ(read("SELECT big, long, code FROM {} WHERE id=2"), "18446744073709551615,0.12345678901234567891,8");
+
+    // A later run loses none of them.
+    records[0].update({{"paid", 5.5}, {"total", "to be agreed"}});
+    records.push_back({{"id", "B-7"}, {"total", 3}});
+    remote.serve_structured({{"items", records}});
+    const Json run = run_items();
+    EXPECT_EQ(members(run, {"status", "rejected"}), R"(["ok",0])");
+    EXPECT_THAT(bare_text(run["unmapped_fields"]), HasSubstr("no column takes: total."));
+    EXPECT_EQ(read("SELECT id, total, paid, _raw ->> '$.total' FROM {} ORDER BY rowid"),
+              "1,null,5.5,to be agreed 2,999.54,null,999.54 10,7.0,6.0,7 B-7,3.0,null,3");
+    EXPECT_EQ(read("SELECT count(*) FROM {}_active WHERE total > 100"), "1");
+    EXPECT_EQ(run_items()["status"], "ok");
+    EXPECT_THAT(members(bring_in(), {"status", "note"}), HasSubstr(R"(["ok","not all values of total are numbers)"));
+    EXPECT_EQ(read("SELECT total FROM {} ORDER BY rowid"), "to be agreed 999.54 7 3");
+}
+
+TEST_F(McpBringIn, AgainMendsTheNumbersThatWereTexts) {
+    records = json(R"([{"id":"1","total":"1604.2"},{"id":"2","total":"999.54"},{"id":"3","total":"20"}])");
+    remote.serve_structured({{"items", records}});
+    const auto table = bare_text(bring_in().at("table"));
+    const auto large = [&](const std::string& from) {
+        return rows(fmt::format("SELECT count(*), max(total) FROM {} WHERE total > 1000", from));
+    };
+    call("view_define", {{"name", "plain"}, {"sql", "SELECT total FROM " + table}});
+    call("view_define", {{"name", "stored"}, {"sql", "SELECT total FROM plain"}, {"materialize", true}});
+    EXPECT_EQ(large(table), "3,999.54");
+    const auto past = [&] { return rows("SELECT count(*), max(id) FROM _tavro_history"); };
+    const auto before = past();
+
+    records = json(R"([{"id":1,"total":1604.20},{"id":2,"total":999.54},{"id":3,"total":20}])");
+    remote.serve_structured({{"items", records}});
+    EXPECT_EQ(members(bring_in(), {"status", "note"}), R"(["ok",null])");
+    for (const std::string& from : {table, table + "_active", std::string("plain"), std::string("stored")})
+        EXPECT_EQ(large(from), "1,1604.2") << from;
+    EXPECT_EQ(past(), before) << "no record has changed";
+    EXPECT_EQ(rows("SELECT name, type FROM _tavro_columns WHERE name IN ('id','total') ORDER BY table_name, name"),
+              "id,integer total,real id,integer total,real total,REAL total,REAL");
+    EXPECT_EQ(rows("PRAGMA integrity_check"), "ok");
+
+    // The definition may be stored again, also after a detach.
+    const Json spec = call("connector_get", {{"name", kConnector}})["spec"];
+    call("connector_detach", {{"connector", kConnector}, {"confirm", true}});
+    EXPECT_EQ(call("connector_define", {{"name", kConnector}, {"spec", spec}})["connector"], kConnector);
 }
 
 TEST_F(McpBringIn, TheKeyIsAFieldThatEveryRecordHas) {
@@ -317,9 +381,9 @@ TEST_F(McpBringIn, HealthForgetsTheFieldsOfAStreamThatIsGone) {
     remote.serve_structured({{"items", records}});
     run_items();
     const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
-    EXPECT_THAT(problems(), HasSubstr("no column yet: colour"));
+    EXPECT_THAT(problems(), HasSubstr("no column takes yet: colour"));
     call("connector_stream_remove", {{"connector", kConnector}, {"stream", "list_items"}});
-    EXPECT_THAT(problems(), testing::Not(HasSubstr("no column yet")));
+    EXPECT_THAT(problems(), testing::Not(HasSubstr("no column takes")));
 }
 
 TEST_F(McpBringIn, ToolsAndServersOfOneHostComeInAtOnce) {

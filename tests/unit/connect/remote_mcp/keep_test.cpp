@@ -20,6 +20,15 @@ TEST_F(McpKeep, ANewTokenLeavesTheDefinitionAlone) {
     EXPECT_EQ(version(), "1");
 }
 
+TEST_F(McpKeep, AKeptTokenServesWhereNoneIsTyped) {
+    remote.on("/mcp", [&](const KeptRequest& request) {
+        return request.header("authorization") == "Bearer typed-token" ? remote.answer(request) : Reply::status(401);
+    });
+    keep({{"token", "typed-token"}});
+    EXPECT_EQ(tools()["count"], 1);
+    EXPECT_EQ(bring_in()["status"], "ok");
+}
+
 TEST_F(McpKeep, ARefusedTokenChangesNothing) {
     EXPECT_THAT(bare_text(keep({{"token", std::string(4001, 'x')}})), testing::HasSubstr("at most 4000"));
     EXPECT_EQ(version(), "");

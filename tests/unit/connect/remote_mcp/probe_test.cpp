@@ -32,11 +32,15 @@ struct McpProbe : testing::Test {
 };
 
 TEST_F(McpProbe, JudgesTheFirstAnswerByItsStatusAlone) {
-    const std::pair<Reply, const char*> cases[] = {
+    const std::pair<Reply, std::string> cases[] = {
         {Reply::status(204), "error the server answered HTTP 204 to the first request"},
         {Reply::stream({": open\n\n"}).then_silence(), "none"},
         {Reply::status(503), "unreachable the server answered HTTP 503 to the first request"},
         {Reply::status(308), "error the server redirected (HTTP 308): redirects are refused"},
+        {Reply::status(308).header("location", "http://other.example/mcp/"),
+         "error the server redirected (HTTP 308): redirects are refused"},
+        {Reply::status(308).header("location", remote.address() + "/"),
+         "error the server redirected (HTTP 308): redirects are refused: enter " + remote.address() + "/"},
         {Reply::status(401), "token"},
         {Reply::json(
              {{"id", 1}, {"error", {{"code", -32022}, {"data", {{"supported", {"2026-07-28", "2027-01-31"}}}}}}}, 400),

@@ -160,6 +160,9 @@ TEST_F(McpSession, SaysHowTheServerMisbehaved) {
         {Reply::stream({"{"}).then_drop(), "the MCP server's answer was cut"},
         {Reply::status(307).header("location", remote.url("/elsewhere")),
          "the MCP server redirected the request: redirects are refused (give the final address)"},
+        {Reply::status(307).header("location", "/mcp/"),
+         "the MCP server redirected the request: redirects are refused (give the final address, " + remote.address() +
+             "/)"},
         {Reply::status(403), "the MCP server refused the credentials (HTTP 403): check the secret"},
         {Reply::json({{"error", {{"code", -32600}, {"message", "the-secret\n is old"}}}}, 400),
          "the MCP server answered HTTP 400 (*** is old)"},

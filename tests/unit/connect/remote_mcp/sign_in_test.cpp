@@ -230,6 +230,61 @@ TEST_F(McpSignIn, RegistersWhereTheProviderCannotReadTheIdentityDocument) {
     EXPECT_FALSE(reads_client_document(store, remote.url(), document)) << "a registered client was good";
 }
 
+TEST_F(McpSignIn, RegistersOnceAProviderHasRefusedTheIdentityDocument) {
+    remote.require_sign_in();
+    remote.metadata_changes = {{"client_id_metadata_document_supported", true}, {"registration_endpoint", nullptr}};
+    const auto& document = settings.mcp_sign_in.client_metadata = "https://127.0.0.1:1/identity.json";
+    for (const auto& [answer, reads] : {std::pair{"&error=invalid_client", false},
+                                        {"&error=invalid_request&error_description=cannot+fetch", false},
+                                        {"&error=access_denied", true},
+                                        {"&error=invalid_scope", true}}) {
+        execute("DELETE FROM _tavro_mcp_clients");
+        callback(split(start_sign_in(), '&').front() + answer);
+        EXPECT_EQ(reads_client_document(store, remote.url(), document), reads) << answer;
+    }
+
+    start_sign_in();
+    execute("UPDATE _tavro_mcp_oauth_states SET expires=expires-601");
+    RemotePeer other;
+    other.require_sign_in();
+    start_sign_in(other, other.address());
+    EXPECT_FALSE(reads_client_document(store, remote.url(), document)) << "another sign-in keeps what is known";
+}
+
+TEST_F(McpSignIn, IsOfferedOnceAToolHasAskedForIt) {
+    remote.require_sign_in();
+    remote.on("/mcp", [&](const KeptRequest& request) {
+        const bool calls = member(request.json(), "method") == "tools/call";
+        return calls ? remote.answer(request)
+                     : rpc_result(request, {{"protocolVersion", "2025-06-18"}, {"tools", remote.tools}});
+    });
+    EXPECT_EQ(route(api::mcp_sign_in_start), "this server needs no sign-in");
+    route(api::mcp_action, Json::object(), "keep");
+    EXPECT_THAT(bare_text(bring_in()), HasSubstr("refused the credentials (HTTP 401)"));
+    EXPECT_EQ(window_entry()["state"], "needs_sign_in");
+    EXPECT_EQ(route(api::local_mcp_probe)["kind"], "oauth_auto");
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_THAT(callback(start_sign_in()).body, HasSubstr("You're connected"));
+        EXPECT_EQ(bring_in()["rows_written"], 2);
+    }
+}
+
+TEST_F(McpSignIn, GoesOnWithoutLastingAccessWhereTheProviderRefusesThat) {
+    remote.require_sign_in();
+    remote.metadata_changes["scopes_supported"] = {"read", "offline_access"};
+    const auto refused = [&](const std::string& way_back) {
+        return callback(split(way_back, '&').front() + "&error=invalid_scope").body;
+    };
+    const auto page = refused(start_sign_in());
+    EXPECT_EQ(route(api::local_mcp_probe)["last"], nullptr);
+    const auto begin = page.find("0;url=") + 6;
+    const auto next = replace_all(page.substr(begin, page.find('"', begin) - begin), "&amp;", "&");
+    EXPECT_EQ(net::query_value(net::Url::parse(next).value().query().value(), "scope"), "read");
+    const auto way_back = remote.approve(next);
+    EXPECT_THAT(callback(way_back).body, HasSubstr("You're connected"));
+    EXPECT_THAT(refused(remote.approve(next)), HasSubstr("not valid any more"));
+}
+
 TEST_F(McpSignIn, RegistersAsNativeWhereTheBrowserReturnsToThisMachine) {
     remote.require_sign_in();
     for (const auto& [redirect, type] : {std::pair<const char*, Json>{"https://back.example/callback", nullptr},

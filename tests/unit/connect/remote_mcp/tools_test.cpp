@@ -116,6 +116,22 @@ TEST_F(McpCalls, ASessionThatTheServerForgotIsOpenedAnew) {
     }
 }
 
+TEST_F(McpCalls, WaitForABusyServerAndKeepToTheDeclaredRate) {
+    define_remote("ctx.emit(ctx.mcp.call('list_items').structured)", {{"rate_limit", {{"per_minute", 1200}}}});
+    remote.on("/mcp", [&, refused = std::set<std::string>()](const KeptRequest& request) mutable {
+        const auto method = text_or_empty(member(request.json(), "method"));
+        if (method == "notifications/initialized" || !refused.insert(method).second) return remote.answer(request);
+        return method == "initialize" ? Reply::status(503) : Reply::status(429).header("retry-after", "0");
+    });
+    const auto begin = std::chrono::steady_clock::now();
+    const Json run = dry_run();
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(6 * 50));
+    EXPECT_EQ(members(run, {"status", "fetched"}), R"(["ok",2])");
+    EXPECT_EQ(members(run["net"], {"requests", "retries", "rate_limited"}), "[7,3,2]");
+    remote.on("/mcp", Reply::status(429).header("retry-after", "61"));
+    EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("the MCP server answered HTTP 429"));
+}
+
 TEST_F(McpCalls, ARefusedPasswordIsSentOnce) {
     define_remote(
         "try { ctx.mcp.call('list_items') } catch (refused) { ctx.mcp.call('list_items') }",
@@ -139,9 +155,9 @@ TEST_F(McpCalls, ACheckListsTheTools) {
     define_remote("");
     const auto check = [&] { return members(call("connection_check", {{"connector", "crm"}}), {"ok", "detail"}); };
     EXPECT_EQ(check(), R"j([true,"accepted (HTTP 200)"])j");
-    remote.queue({Reply::status(403), Reply::status(500)});
+    remote.queue({Reply::status(403), Reply::status(501)});
     EXPECT_EQ(check(), R"j([false,"refused by the service (HTTP 403)"])j");
-    EXPECT_EQ(check(), R"([false,"could not check: the MCP server answered HTTP 500"])");
+    EXPECT_EQ(check(), R"([false,"could not check: the MCP server answered HTTP 501"])");
     EXPECT_EQ(rows("SELECT check_ok FROM _tavro_connections"), "0");
 }
 

@@ -1,5 +1,8 @@
 #include <fmt/format.h>
 
+#include <future>
+
+#include "base/cancel.h"
 #include "support/run_space.h"
 
 namespace tavro::test {
@@ -90,6 +93,32 @@ TEST_F(Replay, ParsesCsv) {
               R"([{"day":"1/5/2024","sum":"1","sum_2":"2"},{"day":"Total","sum":"","sum_2":"5"}])");
     EXPECT_THAT(parse("a,b\n\"x \"y\",\"z\",\"w\"", "{}")["error"].get<std::string>(), HasSubstr("line 2: its quotes"));
     EXPECT_THAT(parse("a\n\"open", "{}")["error"].get<std::string>(), HasSubstr("quote"));
+}
+
+TEST_F(Replay, WaitsForItsShareOfTheMemory) {
+    constexpr std::int64_t megabyte = 1 << 20;
+    define("new Uint8Array(100e6); ctx.emit({id: 1})");
+    const Json arguments = {{"connector", "crm"}, {"stream", "items"}};
+    HeldShare other_test(state.providers.script_memory, caller);
+    other_test.force(700 * megabyte);
+    ASSERT_TRUE(other_test.await(701 * megabyte, {})) << "it is the first to wait, so it goes on before others";
+
+    CancelFlag leaving;
+    const auto start = [&](std::stop_token cancel) {
+        return std::async(std::launch::async, [&, cancel] {
+            return dispatcher
+                .run({.workspace = workspace, .identity = caller, .client = client, .cancel = cancel}, "connector_test",
+                     arguments)
+                .answer;
+        });
+    };
+    auto left = start(leaving.token()), patient = start({});
+    EXPECT_EQ(patient.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
+    EXPECT_EQ(ask("bo@example.com", "connector_test", arguments).answer["emitted"], 1) << "others have their own share";
+    leaving.raise();
+    EXPECT_EQ(left.get()["error"], "cancelled");
+    other_test.force(0);
+    EXPECT_EQ(patient.get()["emitted"], 1);
 }
 
 TEST_F(Replay, ReadsTheDatesOfCsvOnlyWhereTheirOrderIsKnown) {

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "guard/read.h"
+#include "support/full_memory.h"
 #include "unit/data/defs/shop.h"
 
 namespace tavro {
@@ -67,11 +68,10 @@ TEST(TableProfile, CountsTheValuesThatItKeepsAsMemoryOfAStatement) {
     shop.execute(
         "UPDATE customers SET name=zeroblob(4000000+id); INSERT INTO customers SELECT id+9, "
         "zeroblob(4000009+id), city FROM customers");
-    db::MemoryAccount others;
-    ASSERT_TRUE(others.take(db::kOutsideMemory - (8 << 20)));
+    const test::FullMemory full(8 << 20);
     const auto profile = table_profile({shop, test::full_person()}, "customers");
     EXPECT_EQ(profile["columns"].size(), 2u);
-    EXPECT_THAT(json_text(profile["unavailable"]), testing::HasSubstr("needs too much memory"));
+    EXPECT_THAT(json_text(profile["unavailable"]), testing::HasSubstr("try again in a moment"));
 }
 
 TEST(TableProfile, TellsOfOneMomentWhileOthersWrite) {

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "base/cancel.h"
+#include "base/text.h"
 #include "defs/drops.h"
 #include "guard/read.h"
 #include "store/unread_tables.h"
@@ -91,6 +92,38 @@ TEST_F(Views, ChangeBetweenPlainAndPersisted) {
                   view_refresh({shop, ana}, "big");
               }),
               "'big' is not a persisted view (define it with materialize=true)");
+}
+
+TEST_F(Views, APersistedViewAnswersLikeThePlainOne) {
+    shop.execute("CREATE TABLE codes(code TEXT); INSERT INTO codes VALUES('1'),('01'),('2')");
+    const std::string select =
+        "SELECT id + 0 AS nr, id || '' AS text, CAST(amount AS DECIMAL(10,2)) AS price, amount FROM orders "
+        "UNION ALL SELECT id + 10, id, 1.0 * id, id FROM customers WHERE id = 3";
+    define("plain", select);
+    define("stored", select, true);
+    const std::pair<std::string, std::string> cases[] = {
+        {"SELECT code, nr FROM codes LEFT JOIN {} ON nr = code", R"([["1",1],["01",null],["2",2]])"},
+        {"SELECT nr FROM {} WHERE nr IN (SELECT code FROM codes)", "[[1],[2]]"},
+        {"SELECT o.id, text FROM {} JOIN orders o ON o.id = text WHERE nr < 3", R"([[1,"1"],[2,"2"]])"},
+        {"SELECT nr FROM {} WHERE text = 1", "[]"},
+        {"SELECT price, price / 4, amount / 4 FROM {}", "[[10.0,2.5,2.5],[20.0,5.0,5.0],[5.0,1.25,1.25],[3.0,0.75,0]]"},
+    };
+    for (const auto& [sql, answer] : cases) {
+        for (const std::string view : {"plain", "stored"})
+            EXPECT_EQ(shop.json_rows(replace_all(sql, "{}", view)), answer) << view << ": " << sql;
+    }
+}
+
+// Where the columns have no type, the index of a join holds its keys as they are compared.
+TEST_F(Views, ManyRowsOfAPersistedViewAreJoinedAtOnce) {
+    shop.execute(
+        "CREATE TABLE many(id INTEGER PRIMARY KEY, code TEXT); INSERT INTO many(code) "
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<30000) SELECT 'c' || i FROM n");
+    define("stored", "SELECT id + 0 AS nr, lower(code) AS code FROM many", true);
+    for (const std::string condition : {"v.nr = m.id", "v.code = m.code"}) {
+        const auto sql = "SELECT count(v.nr) FROM many m LEFT JOIN stored v ON " + condition;
+        EXPECT_EQ(json_text(sql_guard_read({shop, ana}, sql, Json::array(), 1)["rows"]), "[[30000]]") << condition;
+    }
 }
 
 TEST_F(Views, RefuseAndLeaveEverythingAsItWas) {

@@ -287,6 +287,18 @@ TEST(Csv, ReadsManyStrayQuotesInTime) {
     }
 }
 
+TEST(Csv, TellsWhatItWillTakeBeforeItTakesIt) {
+    std::string text;
+    while (text.size() < 1'000'000) text += ",,,,,,,,,1\n";
+    std::size_t told = 0;
+    const auto watch = [&](std::size_t size) {
+        told = std::max(told, size);
+        if (size > 4'000'000) throw Error("too much");
+    };
+    EXPECT_THROW(read_csv_file(text, {}, watch), Error);
+    EXPECT_GT(told, 4'000'000U);
+}
+
 // A cell costs memory many times its length.
 TEST(Csv, RefusesLinesThatAreNoTable) {
     const std::string cells(16'383, ';');

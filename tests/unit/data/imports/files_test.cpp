@@ -10,6 +10,7 @@
 #include "store/compaction.h"
 #include "support/full_disk.h"
 #include "support/policy_space.h"
+#include "support/sealed.h"
 
 namespace tavro {
 namespace {
@@ -125,7 +126,7 @@ TEST(Files, KeepToTheirSizes) {
 
     const auto token = new_link_token(space);
     const auto send = [&](std::size_t size) {
-        return error_of([&] { upload_receive(space, token, "f", std::string(size, 'x')); });
+        return error_of([&] { upload_receive(space, token, "f", test::sealed(std::string(size, 'x'))); });
     };
     EXPECT_EQ(send(25 * kMegabyte + 1), "the file is 25 MB: 25 MB at most");
     EXPECT_EQ(send(0), "the file is empty");
@@ -138,9 +139,9 @@ TEST(UploadLinks, TakeOneFileWithinTheirTime) {
     Space space;
     const auto token = new_link_token(space);
     EXPECT_EQ(token.size(), 48u);
-    upload_receive(space, token, "a.csv", "x");
+    upload_receive(space, token, "a.csv", test::sealed("x"));
     const auto refusal = [&](std::string_view sent) {
-        return error_of([&] { upload_receive(space, sent, "a.csv", "x"); });
+        return error_of([&] { upload_receive(space, sent, "a.csv", test::sealed("x")); });
     };
     EXPECT_EQ(refusal(token), "this upload link was already used: ask the agent for a new one");
     const std::string unknown = "this upload link is unknown or expired: ask the agent for a new one";
@@ -164,7 +165,7 @@ TEST(UploadLinks, TakeOneFileWithinTheirTime) {
 TEST(UploadLinks, UsedTwiceAtTheSameMomentTakeOneFile) {
     Space space;
     const auto token = new_link_token(space);
-    const std::string content(kMegabyte, 'x');
+    const auto content = test::sealed(std::string(kMegabyte, 'x'));
     std::atomic<int> stored = 0;
     {
         std::vector<std::jthread> people;
@@ -183,7 +184,7 @@ TEST(UploadLinks, UsedTwiceAtTheSameMomentTakeOneFile) {
 TEST(UploadLinks, AFullDiskLeavesTheLinkAndNoFile) {
     Space space;
     const auto token = new_link_token(space);
-    const std::string content(10 * kMegabyte, 'x');
+    const auto content = test::sealed(std::string(10 * kMegabyte, 'x'));
     {
         test::FullDisk full;
         EXPECT_THAT(error_of([&] { upload_receive(space, token, "a.csv", content); }), StartsWith("database: "));

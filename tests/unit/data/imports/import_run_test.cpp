@@ -14,6 +14,7 @@
 #include "imports/recipes.h"
 #include "support/eventually.h"
 #include "support/full_disk.h"
+#include "support/sealed.h"
 #include "support/space.h"
 
 namespace tavro {
@@ -556,7 +557,7 @@ TEST_F(Imports, TakeAFileWithMoreThanAHundredThousandLines) {
     std::string file = "id\n";
     for (int i = 0; i <= 100'000; ++i) file += std::to_string(i) + "\n";
     const auto link = file_upload_request({space, full_person()}, "f.csv", "")["upload_url"].get<std::string>();
-    upload_receive(space, link.substr(link.rfind('/') + 1), "f.csv", file);
+    upload_receive(space, link.substr(link.rfind('/') + 1), "f.csv", test::sealed(file));
     EXPECT_EQ(run(true)["rows_written"], 100'001);
 }
 

@@ -2,6 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <future>
+#include <vector>
+
+#include "base/cancel.h"
+
 namespace tavro {
 namespace {
 
@@ -29,6 +35,56 @@ TEST(MemoryShares, LeaveRoomForWhoeverComesNew) {
     }
     HeldShare later(shares, "greedy");
     EXPECT_EQ(fill(later), 600) << "whoever has left gives back what they held";
+}
+
+TEST(MemoryShares, TellWhoseFaultARefusalIs) {
+    MemoryShares shares(1200);
+    HeldShare greedy(shares, "greedy"), other(shares, "other");
+    greedy.force(1000);
+    EXPECT_FALSE(greedy.would_fit_alone(1001));
+    EXPECT_FALSE(other.resize(200));
+    EXPECT_TRUE(other.would_fit_alone(200));
+}
+
+// Each piece alone has room, and all together have not: they hold a part of what they need when they begin to wait.
+TEST(MemoryShares, WorkThatWaitsComesToItsEnd) {
+    constexpr std::int64_t kTotal = 1000, kMost = 250;
+    MemoryShares shares(kTotal, kMost);
+    std::atomic<std::int64_t> held = 0;
+    std::atomic<bool> too_much = false;
+    std::vector<std::future<bool>> pieces;
+    for (const auto* owner : {"ana", "bo", "cy"}) {
+        for (int i = 0; i < 20; ++i) {
+            pieces.push_back(std::async(std::launch::async, [&, owner] {
+                HeldShare piece(shares, owner);
+                bool done = true;
+                for (std::int64_t size = 5; done && size <= kMost; size += 5) {
+                    done = piece.await(size, {});
+                    too_much = too_much || (held += 5) > kTotal;
+                }
+                held -= kMost;
+                return done;
+            }));
+        }
+    }
+    for (auto& piece : pieces) EXPECT_TRUE(piece.get());
+    EXPECT_FALSE(too_much);
+}
+
+TEST(MemoryShares, NobodyWaitsForWorkThatRests) {
+    MemoryShares shares(1000, 250);
+    HeldShare resting(shares, "ana");
+    ASSERT_TRUE(resting.await(240, {}));
+    HeldShare mine(shares, "ana"), other(shares, "bo");
+    EXPECT_TRUE(mine.await(250, {})) << "beyond the owner's share, one piece after another goes on";
+    EXPECT_TRUE(other.await(250, {})) << "and so does each owner's, while anything is free";
+
+    CancelFlag cancel;
+    HeldShare late(shares, "ana");
+    auto waiting = std::async(std::launch::async, [&] { return late.await(200, cancel.token()); });
+    cancel.raise();
+    EXPECT_FALSE(waiting.get());
+    EXPECT_EQ(late.held(), 0);
 }
 
 }  // namespace

@@ -49,6 +49,14 @@ class ServerTest : public testing::Test {
             plan.body_limit = kLarge;
             plan.body_file = folder_.path() / head.query / "body";
         }
+        if (head.path == "/kept") {
+            plan.body_limit = kLarge;
+            plan.keep = [this, fails = head.query == "fails"](std::string_view piece) {
+                if (fails) throw Error("no room");
+                EXPECT_LT(piece.size(), 400'000U);
+                kept_ += piece;
+            };
+        }
         plan.handle = [this](const Request& request) { return answer(request); };
         return plan;
     }
@@ -64,6 +72,10 @@ class ServerTest : public testing::Test {
             const auto& file = request.body_file->path();
             EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0600));
             return text_answer(request.body + read_file(file));
+        }
+        if (request.path == "/kept") {
+            EXPECT_LT(request.body.size(), 400'000U);
+            return text_answer(kept_ + request.body);
         }
         if (request.path == "/pieces") {
             auto response = text_answer("first");
@@ -110,6 +122,7 @@ class ServerTest : public testing::Test {
     std::ptrdiff_t files() const { return std::distance(std::filesystem::directory_iterator(folder_.path()), {}); }
 
     test::TempFolder folder_;
+    std::string kept_;
     ByteBudget budget_{8};
     std::promise<void> started_;
     std::promise<void> release_;
@@ -254,6 +267,14 @@ TEST_F(ServerTest, ABodyFileGoesWithItsRequest) {
         ASSERT_TRUE(test::eventually([&] { return files() == 1; }));
     }
     EXPECT_TRUE(test::eventually([&] { return files() == 0; }));
+}
+
+TEST_F(ServerTest, HoldsLittleOfABodyThatIsKeptElsewhere) {
+    std::string body;
+    for (int i = 0; body.size() < 3'000'000; ++i) body += std::to_string(i);
+    const auto sent = " HTTP/1.1\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+    EXPECT_TRUE(exchange("PUT /kept" + sent).ends_with("\r\n\r\n" + body));
+    EXPECT_TRUE(exchange("PUT /kept?fails" + sent).starts_with("HTTP/1.1 503 "));
 }
 
 TEST_F(ServerTest, BodiesShareTheirBudget) {

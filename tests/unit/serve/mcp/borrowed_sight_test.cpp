@@ -9,6 +9,7 @@
 #include "imports/files.h"
 #include "store/schema.h"
 #include "support/curious_ana.h"
+#include "support/sealed.h"
 
 namespace tavro {
 namespace {
@@ -342,7 +343,7 @@ TEST_F(BorrowedSight, AFileOfAMemberIsNotTakenForTheOwnersOfThatName) {
     client = "chat";
     const auto link =
         parse_json(ana("file_upload_request", R"({"name":"p.csv"})"))->at("upload_url").get<std::string>();
-    upload_receive(store, link.substr(link.rfind('/') + 1), "p.csv", "id;team\n7;linked\n");
+    upload_receive(store, link.substr(link.rfind('/') + 1), "p.csv", test::sealed("id;team\n7;linked\n"));
     client = "unknown";
     for (const auto* person : {"ana@example.com", "boss@example.com"})
         EXPECT_THAT(profile(person), HasSubstr("east")) << person;

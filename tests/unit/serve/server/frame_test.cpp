@@ -4,6 +4,7 @@
 #include "server/router.h"
 #include "support/conversation.h"
 #include "support/eventually.h"
+#include "support/open_files.h"
 #include "support/raw_socket.h"
 #include "support/server_state.h"
 
@@ -24,6 +25,7 @@ class FrameTest : public testing::Test {
     static std::vector<Route> routes() {
         const auto needs_key = [](ServerCall& call) {
             if (call.header("x-key").empty()) throw Error("no key");
+            return std::string();
         };
         const auto take_file = [](AdministratorCall& call) -> Answer {
             return Json{call.store.workspace(), read_file(call.request.body_file->path())};
@@ -32,12 +34,14 @@ class FrameTest : public testing::Test {
             return net::accept_websocket(call.request, {.on_open = [](const auto& socket) { socket->send("hello"); }});
         };
         const PlainHandler tell = [](RouteCall&) -> Answer { return Json("told"); };
+        const auto repeat = [](ServerCall& call) -> Answer { return Json(call.text); };
         return {{"PUT",
                  "/file",
                  audited_admin(Passes::administrator, "take"),
                  take_file,
                  {.body = Body::file, .check_head = needs_key}},
                 {"GET", "/socket", kService, greet, {.body = Body::websocket}},
+                {"PUT", "/text", kService, repeat},
                 {.methods = "GET", .path = "/new", .handle = tell}};
     }
 
@@ -65,6 +69,25 @@ TEST_F(FrameTest, AFileIsReceivedOnlyAfterGuardWorkspaceAndCheckWhichRunOnce) {
     EXPECT_THAT(answer_to(head + "\r\n"), StartsWith("HTTP/1.1 401"));
     EXPECT_THAT(answer_to(admin + "X-Tavro-Workspace: none\r\n\r\n"), EndsWith(R"(not provisioned on this server"})"));
     EXPECT_THAT(answer_to(admin + "\r\n"), EndsWith(R"({"error":"no key"})"));
+}
+
+TEST_F(FrameTest, ALargeBodyWaitsOnTheDisk) {
+    std::string text;
+    for (int i = 0; text.size() < 2'000'000; ++i) text += std::to_string(i);
+    const auto size_on_disk = [&] {
+        std::uintmax_t size = 0;
+        for (const auto& file : open_files_in(server_.folder.path()))
+            if (read_symlink(file).string().find("request-body") != std::string::npos) size += file_size(file);
+        return size;
+    };
+    RawSocket sender(listener_.port());
+    sender.send("PUT /text HTTP/1.1\r\nAuthorization: Bearer service\r\nContent-Length: " +
+                std::to_string(text.size()) + "\r\n\r\n" + text.substr(1));
+    EXPECT_TRUE(eventually([&] { return size_on_disk() > text.size() - 400'000; }));
+    sender.send("!");
+    sender.finish();
+    EXPECT_TRUE(sender.receive_all().ends_with('"' + text.substr(1) + "!\""));
+    EXPECT_TRUE(eventually([&] { return size_on_disk() == 0; }));
 }
 
 TEST_F(FrameTest, ARouteIsClosedUntilItsRowNamesWhoMayCallIt) {

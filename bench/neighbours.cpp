@@ -51,7 +51,7 @@ class Neighbours {
             return test::Reply::json({{"id", request.path.substr(request.path.rfind('/') + 1)}});
         });
         const auto code = fmt::format(
-            "function run(ctx) {{ if (ctx.dryRun === undefined) return; ctx.emit(Array.from({{length: {}}}, "
+            "function run(ctx) {{ ctx.emit(Array.from({{length: {}}}, "
             "(_, i) => ({{id: 'k' + i, name: 'Item ' + i, size: 0, open: true}}))); }}",
             kWaitingChanges + 100);
         auto spec = test::connector_spec(provider_.url(), R"({"rate_limit":{"per_minute":60}})");

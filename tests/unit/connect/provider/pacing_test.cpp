@@ -131,7 +131,7 @@ TEST(Pacing, WhoeverLeavesGivesTheirSlotToTheOthers) {
     {
         std::vector<std::jthread> callers;
         for (int i = 0; i < 40; ++i)
-            callers.emplace_back([&] { EXPECT_FALSE(pacing.net_pace(kKey, "ana", 1, left.token())); });
+            callers.emplace_back([&] { EXPECT_FALSE(pacing.net_pace(kKey, "ana", 120, left.token())); });
         callers.emplace_back([&] { EXPECT_TRUE(pacing.net_pace(kKey, "bo", 120, {})); });
         std::this_thread::sleep_for(100ms);
         left.raise();

@@ -4,6 +4,13 @@
 
 namespace tavro {
 
+namespace {
+
+// What work that waits leaves free, so that whoever comes with something small never waits for it.
+constexpr std::int64_t kPartForNewcomers = 8;
+
+}  // namespace
+
 bool MemoryShares::has_room(const HeldShare& work, std::int64_t more) const {
     std::int64_t most = 0, most_of_owner = 0;
     for (const auto* other : waited_) {
@@ -13,7 +20,8 @@ bool MemoryShares::has_room(const HeldShare& work, std::int64_t more) const {
     if (work.has_waited_ && work.held_ == most) return true;
     const auto left = free_ - more - std::max<std::int64_t>(kept_for_end_ - most, 0);
     const bool goes_first = work.has_waited_ && work.held_ == most_of_owner;
-    return left >= (goes_first ? 0 : work.owner_->second.held + more);
+    const auto usual = work.owner_->second.held + more;
+    return left >= (goes_first ? std::min(usual, total_ / kPartForNewcomers) : usual);
 }
 
 HeldShare::HeldShare(MemoryShares& shares, std::string_view owner) : shares_(shares) {

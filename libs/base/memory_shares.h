@@ -18,8 +18,8 @@ class HeldShare;
 // free as they then hold. So one who wants all gets half, two get a third each, and whoever comes new finds room.
 //
 // Work may also wait for room while it holds memory for which others wait. So that they never all wait for each other,
-// the one of them that holds the most goes on: of an owner's work as long as anything is free, and of all work with
-// what is kept for its end.
+// the one of them that holds the most goes on: of an owner's work as long as that leaves something for whoever comes
+// new, and of all work with what is kept for its end.
 class MemoryShares {
   public:
     // `kept_for_end` is the most that one piece of work which waits may hold.

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <future>
+#include <list>
 #include <vector>
 
 #include "base/cancel.h"
@@ -69,6 +70,22 @@ TEST(MemoryShares, WorkThatWaitsComesToItsEnd) {
     }
     for (auto& piece : pieces) EXPECT_TRUE(piece.get());
     EXPECT_FALSE(too_much);
+}
+
+TEST(MemoryShares, NobodyNewWaitsForTheManyWhoTakeAllTheyGet) {
+    constexpr std::int64_t kMost = 250;
+    MemoryShares shares(1000, kMost);
+    CancelFlag now;
+    now.raise();
+    std::list<HeldShare> greedy;
+    for (const auto* owner : {"ana", "bo", "cy", "di"})
+        for (int i = 0; i < 4; ++i) greedy.emplace_back(shares, owner);
+    for (bool goes_on = true; goes_on;) {
+        goes_on = false;
+        for (auto& piece : greedy) goes_on |= piece.held() < kMost && piece.await(piece.held() + 1, now.token());
+    }
+    HeldShare small(shares, "new");
+    EXPECT_TRUE(small.await(20, now.token()));
 }
 
 TEST(MemoryShares, NobodyWaitsForWorkThatRests) {

@@ -23,19 +23,19 @@ TEST(MemoryShares, LeaveRoomForWhoeverComesNew) {
     MemoryShares shares(1200);
     {
         HeldShare first(shares, "greedy"), second(shares, "greedy");
-        EXPECT_EQ(fill(first), 600);
+        EXPECT_EQ(fill(first), 900);
         EXPECT_EQ(fill(second), 0) << "another piece of the same person's work counts towards the same share";
 
         HeldShare other(shares, "other");
-        EXPECT_EQ(fill(other), 300);
+        EXPECT_EQ(fill(other), 225);
         EXPECT_TRUE(first.resize(200)) << "less is never refused";
-        EXPECT_EQ(fill(other), 500);
+        EXPECT_EQ(fill(other), 750);
 
         second.force(1000);
         EXPECT_FALSE(other.resize(other.held() + 1)) << "what cannot be refused counts too";
     }
     HeldShare later(shares, "greedy");
-    EXPECT_EQ(fill(later), 600) << "whoever has left gives back what they held";
+    EXPECT_EQ(fill(later), 900) << "whoever has left gives back what they held";
 }
 
 TEST(MemoryShares, TellWhoseFaultARefusalIs) {

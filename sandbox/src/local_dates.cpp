@@ -3,7 +3,9 @@
 #include <fmt/format.h>
 #include <unicode/dtptngen.h>
 #include <unicode/gregocal.h>
+#include <unicode/regex.h>
 #include <unicode/smpdtfmt.h>
+#include <unicode/strenum.h>
 #include <unicode/timezone.h>
 #include <unicode/uloc.h>
 
@@ -38,8 +40,8 @@ struct Shape {
     // Without any argument the text stays what it has always been here, since scripts may have made keys from it.
     const char* plain;
 };
-constexpr Shape shapes[] = {{"toLocaleString", "yMdjms", "MM/dd/yyyy, hh:mm:ss a"},
-                            {"toLocaleDateString", "yMd", "MM/dd/yyyy"},
+constexpr Shape shapes[] = {{"toLocaleString", "yMdjms", "MM/dd/uuuu, hh:mm:ss a"},
+                            {"toLocaleDateString", "yMd", "MM/dd/uuuu"},
                             {"toLocaleTimeString", "jms", "hh:mm:ss a"}};
 
 struct Word {
@@ -86,9 +88,9 @@ void check(UErrorCode status) {
     if (U_FAILURE(status)) throw std::runtime_error(fmt::format("no text of this date: {}", u_errorName(status)));
 }
 
-// How a script wants its dates.
+// How a script wants its dates, whatever the zone.
 struct Wishes {
-    std::string language = "en-US", zone = "UTC", skeleton, hour_cycle;
+    std::string language = "en-US", skeleton, hour_cycle;
     std::optional<int> date_style, time_style;
 
     auto operator<=>(const Wishes&) const = default;
@@ -99,18 +101,15 @@ class Options {
     Options(JSContext* js, JSValueConst object) : js_(js), object_(object) {}
 
     std::optional<std::string> text(const char* name) const {
-        if (JS_IsUndefined(object_)) return std::nullopt;
-        const Value member(js_, JS_GetPropertyStr(js_, object_, name));
-        if (member.failed()) throw Thrown();
-        if (JS_IsUndefined(member.get())) return std::nullopt;
-        auto text = text_of(js_, member.get());
+        const auto given = member(name);
+        if (JS_IsUndefined(given.get())) return std::nullopt;
+        auto text = text_of(js_, given.get());
         if (!text) throw Thrown();
         return text;
     }
 
     Wishes wishes(Kind kind) const {
         Wishes wishes;
-        wishes.zone = text("timeZone").value_or(wishes.zone);
         bool names_fields = false;
         for (const auto& field : fields) {
             const auto word = text(field.option);
@@ -126,11 +125,18 @@ class Options {
             throw BadOption("this function takes no such style");
         if (!has_style && !names_fields) wishes.skeleton += shapes[kind].usual;
         if (const auto cycle = text("hourCycle")) wishes.hour_cycle = pattern_of(hour_cycles, *cycle, "hourCycle");
-        if (const auto half = text("hour12")) wishes.hour_cycle = *half == "false" ? "H" : "h";
+        if (const auto half = member("hour12"); !JS_IsUndefined(half.get()))
+            wishes.hour_cycle = JS_ToBool(js_, half.get()) ? "h" : "H";
         return wishes;
     }
 
   private:
+    Value member(const char* name) const {
+        Value member(js_, JS_IsUndefined(object_) ? JS_UNDEFINED : JS_GetPropertyStr(js_, object_, name));
+        if (member.failed()) throw Thrown();
+        return member;
+    }
+
     JSContext* js_;
     JSValueConst object_;
 };
@@ -154,12 +160,28 @@ icu::Locale locale_of(const std::string& tag) {
     return icu::Locale::getUS();
 }
 
+// The zone's name as the library has it, which scripts may write in any case.
+icu::UnicodeString known_name(const icu::UnicodeString& name) {
+    UErrorCode status = U_ZERO_ERROR;
+    const std::unique_ptr<icu::StringEnumeration> known(icu::TimeZone::createEnumeration(status));
+    check(status);
+    while (const auto* one = known->snext(status))
+        if (one->caseCompare(name, U_FOLD_CASE_DEFAULT) == 0) return *one;
+    return name;
+}
+
 std::unique_ptr<icu::TimeZone> zone_of(const std::string& name) {
-    const bool is_offset = name.starts_with('+') || name.starts_with('-');
-    const auto id = icu::UnicodeString::fromUTF8(is_offset ? "GMT" + name : name);
-    std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(id));
-    if (*zone == icu::TimeZone::getUnknown()) throw BadOption(fmt::format("Invalid time zone specified: {}", name));
-    return zone;
+    // Longer than any name. The library reads an offset of a million digits for seconds.
+    constexpr std::size_t longest = 50;
+    if (name.size() <= longest) {
+        const bool is_offset = name.starts_with('+') || name.starts_with('-');
+        const auto id = icu::UnicodeString::fromUTF8(is_offset ? "GMT" + name : name);
+        const auto& unknown = icu::TimeZone::getUnknown();
+        std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(id));
+        if (*zone == unknown) zone.reset(icu::TimeZone::createTimeZone(known_name(id)));
+        if (*zone != unknown) return zone;
+    }
+    throw BadOption(fmt::format("Invalid time zone specified: {}", name));
 }
 
 icu::UnicodeString with_hour_cycle(icu::UnicodeString skeleton, const std::string& cycle) {
@@ -184,11 +206,10 @@ icu::UnicodeString pattern_of_style(const Wishes& wishes, const icu::Locale& loc
 
 using Format = std::unique_ptr<icu::SimpleDateFormat>;
 
-Format format_of(const icu::UnicodeString& pattern, const icu::Locale& locale, const std::string& zone) {
+Format format_of(const icu::UnicodeString& pattern, const icu::Locale& locale) {
     UErrorCode status = U_ZERO_ERROR;
     auto format = std::make_unique<icu::SimpleDateFormat>(pattern, locale, status);
     check(status);
-    format->adoptTimeZone(zone_of(zone).release());
     // The dates of scripts follow today's calendar also before its time.
     if (const auto* calendar = dynamic_cast<const icu::GregorianCalendar*>(format->getCalendar())) {
         std::unique_ptr<icu::GregorianCalendar> endless(calendar->clone());
@@ -212,8 +233,11 @@ Format format_of(const Wishes& wishes) {
         pattern = patterns->getBestPattern(with_hour_cycle(skeleton, wishes.hour_cycle), UDATPG_MATCH_HOUR_FIELD_LENGTH,
                                            status);
     }
+    // Scripts name English Canada to get 2026-01-31, and the data of some versions of the library give 1/31/2026.
+    if (locale == icu::Locale::getCanada())
+        pattern = icu::RegexMatcher(u"M+/d+/y+", pattern, 0, status).replaceAll(u"y-MM-dd", status);
     check(status);
-    return format_of(pattern, locale, wishes.zone);
+    return format_of(pattern, locale);
 }
 
 // To make a format takes thousands of times as long as to use it, and a script uses the same one for all its records.
@@ -221,7 +245,7 @@ class Formats {
   public:
     icu::SimpleDateFormat& plain(Kind kind) {
         auto& format = formats_[Wishes()];
-        if (!format) format = format_of(icu::UnicodeString::fromUTF8(shapes[kind].plain), icu::Locale::getUS(), "UTC");
+        if (!format) format = format_of(icu::UnicodeString::fromUTF8(shapes[kind].plain), icu::Locale::getUS());
         return *format;
     }
     icu::SimpleDateFormat& operator[](const Wishes& wishes) {
@@ -237,12 +261,16 @@ class Formats {
 };
 
 std::string text_of_date(JSContext* js, double date, std::span<JSValueConst> arguments, Kind kind, Formats& formats) {
-    const bool is_plain = std::ranges::all_of(arguments, [](JSValueConst value) { return JS_IsUndefined(value); });
-    auto wishes = is_plain ? Wishes() : Options(js, arguments.size() > 1 ? arguments[1] : JS_UNDEFINED).wishes(kind);
-    if (!is_plain) wishes.language = language_of(js, arguments[0]);
     if (std::isnan(date)) return "Invalid Date";
+    const bool is_plain = std::ranges::all_of(arguments, [](JSValueConst value) { return JS_IsUndefined(value); });
+    const Options options(js, arguments.size() > 1 ? arguments[1] : JS_UNDEFINED);
+    auto wishes = is_plain ? Wishes() : options.wishes(kind);
+    if (!is_plain) wishes.language = language_of(js, arguments[0]);
+    auto zone = zone_of(options.text("timeZone").value_or("UTC"));
+    auto& format = is_plain ? formats.plain(kind) : formats[wishes];
+    format.adoptTimeZone(zone.release());
     icu::UnicodeString formatted;
-    (is_plain ? formats.plain(kind) : formats[wishes]).format(date, formatted);
+    format.format(date, formatted);
     // The narrow blank before AM and PM, which newer data have, is one that no reader of dates takes.
     formatted.findAndReplace(u"\u202F", u" ");
     std::string text;
@@ -274,7 +302,10 @@ int add_local_dates(JSContext* js) {
     for (const Kind kind : {date_and_time, date_only, time_only}) {
         const auto* name = shapes[kind].name;
         const auto release = [](void* formats) { delete static_cast<Formats*>(formats); };
-        const JSValue function = JS_NewCClosure(js, to_local_text, name, release, 0, kind, new Formats);
+        auto formats = std::make_unique<Formats>();
+        const JSValue function = JS_NewCClosure(js, to_local_text, name, release, 0, kind, formats.get());
+        if (JS_IsException(function)) return -1;
+        formats.release();
         if (JS_DefinePropertyValueStr(js, dates.get(), name, function, JS_PROP_WRITABLE | JS_PROP_CONFIGURABLE) < 0)
             return -1;
     }

@@ -56,16 +56,25 @@ std::vector<std::string> parts_of(const HttpRequest& request) {
     return parts;
 }
 
-// Whether the later request differs from the one before in a single value at most, which is no place in a list.
+// Whether two requests differ in nothing but which thing they ask for. Its id has a digit somewhere, unlike the names
+// of two lists or of two states of their records. It is no condition, and tells no place in a list or in time.
 bool asks_for_the_next(const std::vector<std::string>& earlier, const std::vector<std::string>& later) {
-    constexpr std::string_view places[] = {"page",  "offset", "skip", "start", "cursor", "after", "before",
-                                           "since", "from",   "next", "token", "marker", "index"};
+    constexpr std::string_view places[] = {"page",     "offset", "skip",  "start",    "cursor",  "after",
+                                           "before",   "since",  "until", "from",     "next",    "last",
+                                           "token",    "marker", "index", "bookmark", "continu", "scroll",
+                                           "position", "date",   "year",  "month",    "gt",      "greater"};
     if (earlier.size() != later.size()) return false;
     const auto [one, other] = std::ranges::mismatch(earlier, later);
-    if (one == earlier.end()) return true;
-    if (!std::equal(one + 1, earlier.end(), other + 1) || one == earlier.begin()) return false;
-    const auto name = ascii_lower(*(one - 1));
-    return std::ranges::none_of(places, [&](std::string_view place) { return name.find(place) != name.npos; });
+    if (one == earlier.end() || !std::equal(one + 1, earlier.end(), other + 1)) return false;
+    const auto values = *one + *other;
+    if (values.find_first_of("0123456789") == values.npos || values.find_first_of(" +%<>") != values.npos) return false;
+    // As in `page=2`, `page[number]=2` and `/page/2`, but `/pages/2` is a thing.
+    const auto names_place = [&](const std::string& part) {
+        const auto name = ascii_lower(part);
+        return !name.ends_with('s') &&
+               std::ranges::any_of(places, [&](std::string_view place) { return name.find(place) != name.npos; });
+    };
+    return std::none_of(one - std::min<std::ptrdiff_t>(2, one - earlier.begin()), one, names_place);
 }
 
 }  // namespace

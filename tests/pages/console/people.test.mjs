@@ -163,7 +163,7 @@ consoleTest("a team tells before it is saved whose data it opens and closes", as
         text: "Sales sees the fees and nothing else.", spec: { tables: { fees: { columns: { id: "allow" } } } } });
     await ui.open();
     const section = await ui.tab("Teams");
-    await expectText(ui.card("Teams"), /Salessales draft.*Vertrieb Südvertrieb active v1/);
+    await expectText(ui.card("Teams"), /Salessales draft.*Vertrieb Süd.*vertrieb active v1/);
     await section.getByLabel("Team name").fill("Vertrieb Süd");
     await section.getByLabel("Members").fill("bob@example.org; eve@example.org; cy@example.org");
     const joins = "Save Vertrieb Süd?\n\ncy@example.org will see only customers.";

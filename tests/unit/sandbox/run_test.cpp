@@ -125,8 +125,11 @@ TEST(Run, TellsTimesInTheZoneAndLanguageThatAScriptNames) {
          "1/1/2026, 9:00:00 PM GMT+9"},
         {"new Date('0001-01-01').toLocaleDateString('en-US')", "1/1/1"},
         {"winter.toLocaleString()", "01/01/2026, 12:00:00 PM"},
+        {"new Date('0000-01-01').toLocaleDateString()", "01/01/0000"},
+        {"summer.toLocaleDateString('en-CA', {timeZone: 'pacific/auckland'})", "2026-07-02"},
+        {"winter.toLocaleTimeString('en-US', {hour12: 0})", "12:00:00"},
         {"winter.toLocaleDateString('tlh')", "1/1/2026"},
-        {"new Date(NaN).toLocaleString('en-US')", "Invalid Date"},
+        {"new Date(NaN).toLocaleString('en-US', {timeZone: 'Europe/Atlantis'})", "Invalid Date"},
         {"error(() => winter.toLocaleString('en-US', {timeZone: 'Europe/Atlantis'}))",
          "RangeError: Invalid time zone specified: Europe/Atlantis"},
         {"error(() => winter.toLocaleString('not a language'))",
@@ -144,10 +147,12 @@ TEST(Run, TellsTimesInTheZoneAndLanguageThatAScriptNames) {
                                              expression));
         EXPECT_THAT(outcome.log, ElementsAre(fmt::format("[\"{}\"]", text))) << expression;
     }
-    EXPECT_EQ(
-        run("const day = new Date(); for (let i = 0; i < 10000; i++) day.toLocaleString('sv-SE', {timeZone: 'Europe/Berlin'})")
-            .error,
-        std::nullopt);
+    // Each record may have a zone of its own, and no name of one takes long to refuse.
+    EXPECT_EQ(run(R"(const day = new Date();
+                  for (let i = 0; i < 3000; i++) day.toLocaleString('sv-SE', {timeZone: '+01:' + (10 + i % 50)});
+                  try { day.toLocaleString('sv-SE', {timeZone: '+' + '1'.repeat(1e6)}); } catch {})")
+                  .error,
+              std::nullopt);
 }
 
 TEST(Run, SendsRequestsAndGivesBackTheAnswers) {
@@ -163,6 +168,34 @@ TEST(Run, SendsRequestsAndGivesBackTheAnswers) {
     EXPECT_EQ(outcome.calls, 4u);
     EXPECT_EQ(outcome.statuses, (std::map<int, unsigned>{{0, 1}, {200, 3}}));
     EXPECT_TRUE(outcome.complete);
+}
+
+TEST(Run, TellsRequestsForSingleRecordsFromThoseForLists) {
+    const std::pair<const char*, bool> cases[] = {
+        {"get('/deals/17'); ctx.http.get('/deals/18')", true},
+        {"get('/deals/17/notes'); ctx.http.get('/deals/18/notes')", true},
+        {"get('/pages/7'); ctx.http.get('/pages/8')", true},
+        {"get('/deal', {id: 'a1'}); ctx.http.get('/deal', {id: 'b2'})", true},
+        {"post('/graphql', {query: '{deal}', variables: {id: 1}}); "
+         "ctx.http.post('/graphql', {query: '{deal}', variables: {id: 2}})",
+         true},
+        {"many([{path: '/deals'}, {path: '/deals/1'}, {path: '/deals/2'}])", true},
+        {"get('/v1/owners'); ctx.http.get('/v1/deals')", false},
+        {"get('/deals', {status: 'open'}); ctx.http.get('/deals', {status: 'lost'})", false},
+        {"get('/exports/1'); ctx.http.get('/exports/1')", false},
+        {"get('/deals?page[number]=1'); ctx.http.get('/deals?page[number]=2')", false},
+        {"get('/deals', {'page[number]': 1}); ctx.http.get('/deals', {'page[number]': 2})", false},
+        {"get('/deals/page/1'); ctx.http.get('/deals/page/2')", false},
+        {"get('/deals', {last_id: 1}); ctx.http.get('/deals', {last_id: 2})", false},
+        {"get('/deals', {filter: 'id gt 1'}); ctx.http.get('/deals', {filter: 'id gt 2'})", false},
+        {"post('/search', {id: {gt: 1}}); ctx.http.post('/search', {id: {gt: 2}})", false},
+        {"get('/deals', {month: '2026-01'}); ctx.http.get('/deals', {month: '2026-02'})", false},
+        {"post('/graphql', {query: '{deals}', variables: {after: null}}); "
+         "ctx.http.post('/graphql', {query: '{deals}', variables: {after: 'YXJ1'}})",
+         false},
+    };
+    for (const auto& [calls, one_by_one] : cases)
+        EXPECT_EQ(run(std::string("ctx.http.") + calls).asked_one_by_one, one_by_one) << calls;
 }
 
 TEST(Run, RefusesWhatARequestWouldLeaveOut) {

@@ -78,8 +78,7 @@ Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::fun
                                          closed_keys(db, writer), reasons));
         return body(db);
     } catch (const db::Error& error) {
-        const Asker asker{sight, sight.bound_by_policy() ? writer.sql : std::nullopt};
-        const auto text = sql_error_reword(db, error, reasons, asker);
+        const auto text = sql_error_reword(db, error, reasons, {sight, writer.sql});
         if (is_unfinished(error) || std::ranges::any_of(reasons, &Refusal::passes)) throw Unfinished(text);
         throw Error(text);
     }

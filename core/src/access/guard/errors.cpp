@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "db/column_types.h"
 #include "db/limits.h"
+#include "db/sql.h"
 #include "store/purged_tables.h"
 
 namespace tavro {
@@ -89,8 +90,8 @@ bool is_about_unasked_names(std::string_view message, std::string_view sql) {
 }
 
 // "a date like 2026-01-31": what a column takes that refused a value. SQLite names such a column alone, or in the text
-// of its check, but not its table. Absent where tables that the caller sees disagree.
-std::optional<std::string> broken_type(db::Connection& db, std::string_view message, const Sight& sight) {
+// of its check, but not its table: it is one that the statement names. Absent where such tables disagree.
+std::optional<std::string> broken_type(db::Connection& db, std::string_view message, const Asker& asker) {
     constexpr std::string_view kFailed = "CHECK constraint failed: ", kKind = "typeof(\"";
     if (!message.starts_with(kFailed)) return std::nullopt;
     auto column = message.substr(kFailed.size());
@@ -98,9 +99,11 @@ std::optional<std::string> broken_type(db::Connection& db, std::string_view mess
         column.remove_prefix(kKind.size());
         column = column.substr(0, column.find("\") IN ("));
     }
+    const auto named = sql::words(asker.sql.value_or(""));
     std::set<std::string> types;
     for (auto& row : db.query("SELECT table_name, type FROM _tavro_columns WHERE name=?", column))
-        if (sight.sees(row.view(0), column)) types.insert(row.text(1));
+        if (asker.sight.sees(row.view(0), column) && std::ranges::includes(named, sql::words(row.view(0))))
+            types.insert(row.text(1));
     const auto* type = types.size() == 1 ? column_type(*types.begin()) : nullptr;
     return fmt::format("column '{}' {}", column,
                        type ? fmt::format("takes {}", type->takes) : "does not take this value");
@@ -158,7 +161,10 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
                " If the query is used often: `view_define(materialize=true)` stores its rows.";
     }
     if (is_limited(error)) return "refused: " + message;
-    if (is_refused(error)) return refused_text(reasons, asker.sql, "this connection is read-only (SELECT only).");
+    if (is_refused(error)) {
+        return refused_text(reasons, asker.sight.bound_by_policy() ? asker.sql : std::nullopt,
+                            "this connection is read-only (SELECT only).");
+    }
     if (is_missing_table(error)) {
         if (auto purged = purged_table_in_error(db, message, asker)) return *purged;
         return missing_table_text(message, "in this space", shown_tables(db, asker));
@@ -172,7 +178,7 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
             message);
     }
     if (is_about_hidden_columns(error, asker.sight)) return "Invalid SQL: the row breaks a rule of the table";
-    if (const auto broken = broken_type(db, message, asker.sight)) return "Invalid SQL: " + *broken;
+    if (const auto broken = broken_type(db, message, asker)) return "Invalid SQL: " + *broken;
     if (const auto column = column_without_value(error))
         return fmt::format("Invalid SQL: column '{}' needs a value", *column);
     return "Invalid SQL: " + message;

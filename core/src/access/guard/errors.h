@@ -13,7 +13,7 @@ namespace tavro {
 // The caller to whom a failure is explained.
 struct Asker {
     const Sight& sight;
-    // The SQL that a caller under an access policy wrote. The explanation then holds no name that this SQL lacks.
+    // What the caller wrote. Under an access policy, the explanation of a refusal holds no name that this SQL lacks.
     std::optional<std::string_view> sql = {};
 };
 

@@ -39,7 +39,8 @@ std::string judged_changes(const std::string& changes, const std::string& table,
                            const std::vector<TeamRule>& rules) {
     const auto row = row_with_key(table, keys, R"("h changes"."h key")");
     std::vector<std::string> shown;
-    for (const auto& rule : rules) shown.push_back(fmt::format("(SELECT {} FROM {})", shows_row(rule), row));
+    // Rows whose key holds a NULL may share it, and then a change can be that of any of them.
+    for (const auto& rule : rules) shown.push_back(fmt::format("(SELECT min({}) FROM {})", shows_row(rule), row));
     return fmt::format(kJudgedChanges, changes, join(shown, ", "));
 }
 

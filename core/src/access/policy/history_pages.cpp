@@ -121,8 +121,10 @@ class Page {
 
 }  // namespace
 
+// SQLite would expect ten changes of a table, and make no index for what a rule looks up for each of them.
 std::string HistoryPiece::condition() const {
-    return std::string("table_name=?1 AND id>=?2 AND id<?3").append(request.row_key.empty() ? "" : " AND row_key=?4");
+    return std::string("likelihood(table_name=?1, 0.01) AND id>=?2 AND id<?3")
+        .append(request.row_key.empty() ? "" : " AND row_key=?4");
 }
 
 void HistoryPiece::bind(db::Statement& statement) const {

@@ -175,10 +175,12 @@ void RecordLoader::write_chunk(std::span<const Json> rows) {
         // again.
         if (is_unfinished(error)) throw;
         if (rows.size() == 1) {
+            const std::lock_guard lock(mutex_);
+            // To find a reason takes longer than to refuse the row, and only the first ones are told.
+            if (tally_.refusal && tally_.rejects_sample.size() == kMostSamples) return reject(1, {});
             const auto refusal =
                 refused_value(*store_reader(target_.caller.store), target_.run.shape.target_table, rows[0]);
             const std::string reason(first_chars(target_.mask(refusal.value_or(error.what())), kReasonCharacters));
-            const std::lock_guard lock(mutex_);
             if (!tally_.refusal) tally_.refusal = reason;
             return reject(1, {{"reason", reason}});
         }

@@ -56,6 +56,7 @@ Json versions_read(db::Connection& db, const std::string& select) {
 
 struct Check {
     std::string name, select, severity;
+    bool covers_all = false;
     // As they were before the run.
     std::string reads = {};
     Json versions = {};
@@ -123,17 +124,33 @@ Json columns_of(db::Connection& db, const std::string& select) {
     }
 }
 
+// Whether a run by the caller finds what it would for anybody: "no violations" in a part of the rows says nothing about
+// the rest. Hidden entries keep no rows back, since they refuse the whole check.
+bool covers_all(db::Connection& db, const Sight& sight, const std::string& select) {
+    if (!sight.bound_by_policy()) return true;
+    return std::ranges::all_of(columns_of(db, select), [&](const Json& pair) {
+        const auto table = pair.at(0).get<std::string>(), column = pair.at(1).get<std::string>();
+        const auto found = table_ownership(db, table);
+        if (found && found->kind == "view") return true;  // the tables below it are in the list too
+        const bool has_value = !column.empty() && !column.starts_with('_');
+        return sight.sees_every_row(table) && (!has_value || sees_every_value(sight, table, column));
+    });
+}
+
 // Each result is stored with the columns that it came from, which decide who may hear of it: a view beneath the check
-// can be redefined before the run and again after it. For the same reason the result of a check is not stored when
-// anything that it reads was redefined during the run.
+// can be redefined before the run and again after it. For the same reason the result of a check is not stored when the
+// check, or anything that it reads, was redefined during the run.
 void store_results(const Caller& caller, const std::vector<Check>& checks, const Json& entries) try {
-    if (checks.empty()) return;
+    if (std::ranges::none_of(checks, &Check::covers_all)) return;
     with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         for (std::size_t i = 0; i < checks.size(); ++i) {
-            const auto& [name, select, severity, reads, versions] = checks[i];
-            if (definitions_read(db, select) != reads) {
-                spdlog::warn("the result of the check '{}' in '{}' is not recorded: what it reads changed meanwhile",
-                             name, caller.store.workspace());
+            const auto& [name, select, severity, counts, reads, versions] = checks[i];
+            if (!counts) continue;
+            const auto defined = db.find<std::string>("SELECT sql FROM _tavro_checks WHERE name=?", name);
+            if (defined != select || definitions_read(db, select) != reads) {
+                spdlog::warn(
+                    "the result of the check '{}' in '{}' is not recorded: it or what it reads changed meanwhile", name,
+                    caller.store.workspace());
                 continue;
             }
             const Json& entry = entries[i];
@@ -215,11 +232,10 @@ Json check_run(const Caller& caller, std::span<const std::string> names) {
     require_right(caller.person, "read");
     auto checks = visible_checks(caller);
     const Json unknown = unknown_checks(checks, names);
-    // Only a run over all the data is stored: "no violations" in a part of it says nothing about the rest.
-    const bool stores = caller.sees_everything();
-    if (stores) {
+    {
         auto db = store_reader(caller.store);
         for (auto& check : checks) {
+            check.covers_all = covers_all(*db, caller.sight(), check.select);
             check.reads = definitions_read(*db, check.select);
             check.versions = versions_read(*db, check.select);
         }
@@ -230,7 +246,7 @@ Json check_run(const Caller& caller, std::span<const std::string> names) {
         entries.push_back(run_check(caller, check));
         if (entries.back().at("ok") == false && check.severity == "error") ++failing_errors;
     }
-    if (stores) store_results(caller, checks, entries);
+    store_results(caller, checks, entries);
     std::ranges::copy(unknown, std::back_inserter(entries));
     return {{"checks", std::move(entries)}, {"failing_errors", failing_errors}};
 }

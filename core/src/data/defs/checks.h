@@ -29,11 +29,11 @@ Json check_define(const Caller& caller, const CheckRequest& check);
 // `destructive`.
 Json check_remove(const Caller& caller, const std::string& name);
 
-// Runs the named checks, or all of them, as the person. Results count for the health of the workspace when the person
-// sees all of its data.
+// Runs the named checks, or all of them, as the person. Results count for the health of the workspace unless an access
+// policy keeps a part of what the check reads from the person.
 Json check_run(const Caller& caller, std::span<const std::string> names);
 
-// A check, and what its last run over all the data found.
+// A check, and what its last run over all that it reads found.
 struct CheckState {
     std::string name;
     Json table, severity, description;
@@ -47,7 +47,7 @@ struct CheckState {
     // False for a caller who is told no results.
     bool never_ran;
 };
-// The checks that the caller may know, by name. The stored results come from runs by people who see everything, and
+// The checks that the caller may know, by name. The stored results come from runs by people who may see more, and
 // anybody may have written the check, so its result would answer their questions about rows and columns that are kept
 // from them. Of a table that they see in part they do not learn when it changed.
 std::vector<CheckState> check_states(db::Connection& db, const Sight& sight, VisibleDefinitions& visible);

@@ -37,9 +37,9 @@ EarlierFiles::Dates dates_of_stored_files(db::Connection& db, const ImportSettin
     EarlierFiles::Dates read;
     for (auto& file : db.query("SELECT data FROM _tavro_file_blobs JOIN "
                                "(SELECT stored_file, max(id) AS newest FROM _tavro_imports "
-                               "WHERE recipe=? AND dry_run=0 GROUP BY stored_file) ON stored_file=id "
+                               "WHERE recipe=? AND table_name=? AND dry_run=0 GROUP BY stored_file) ON stored_file=id "
                                "ORDER BY newest DESC LIMIT ?",
-                               settings.earlier.recipe, kMostRead)) {
+                               settings.earlier.recipe, settings.table, kMostRead)) {
         const auto dates = dates_of(file.text(0), settings, fields);
         if (!dates) continue;
         if (const auto order = dates->order()) return {.order = order};

@@ -11,7 +11,8 @@
 namespace tavro {
 
 // The order in which the dates of these files were read, for a recipe that has none noted: that of the newest which
-// shows it, among those that are still stored. Where none does, it was the usual one, and may have been wrong.
+// shows it, among those that are still stored. Where none does, it was the usual one, and may have been wrong. Files of
+// other tables do not count: they may be those of an earlier recipe of this name.
 EarlierFiles::Dates dates_of_stored_files(db::Connection& db, const ImportSettings& settings,
                                           const std::vector<VisibleField>& fields);
 

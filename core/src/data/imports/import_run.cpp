@@ -44,6 +44,7 @@ struct CheckedLines {
 struct Import {
     const ImportRequest& request;
     std::optional<std::int64_t> recipe_version = {};
+    Json recipe_settings = {};
     ImportSettings settings = {};
     StoredFile file = {};  // without its bytes, of which csv is made
     CsvFile csv = {};
@@ -142,6 +143,7 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
     if (!request.recipe.empty()) {
         auto recipe = load_import_recipe(db, sight, request.recipe);
         import.recipe_version = recipe.version;
+        import.recipe_settings = recipe.settings;
         saved = std::move(recipe.settings);
         earlier = std::move(recipe.earlier);
     }
@@ -283,11 +285,23 @@ class LargeCache {
     const std::int64_t before_;
 };
 
+// Somebody may have taken the recipe away while its file was read, or saved it for another table. The import would then
+// seal a table that nothing fills.
+void refuse_changed_recipe(db::Connection& db, const Sight& sight, const Import& import) {
+    const auto& recipe = import.request.recipe;
+    if (load_import_recipe(db, sight, recipe).settings == import.recipe_settings) return;
+    throw Error(fmt::format(
+        "the recipe '{}' was saved anew while the file was read: nothing was written. Begin again with a dry run",
+        recipe));
+}
+
 // The rows and the record of an import are committed together.
 UpsertTally write_real(db::Connection& db, const Caller& caller, const Import& import, LineReader& reader) {
     db::WriteTransaction transaction(db);
-    if (!import.request.recipe.empty())
+    if (!import.request.recipe.empty()) {
+        refuse_changed_recipe(db, caller.sight(), import);
         seal_recipe_table(db, caller.sight(), import.request.recipe, import.settings.table);
+    }
     const auto written = write_lines(db, caller, import, reader);
     record(db, import, written.inserted, written.updated);
     if (!import.request.recipe.empty()) remember_earlier_files(db, import.request.recipe, reader.shown());

@@ -228,33 +228,47 @@ std::string only_digits(std::string text) {
     return text;
 }
 
-constexpr std::string_view kFrance = "33";
+// How people write numbers within a country.
+struct Numbering {
+    std::string_view country;
+    std::string_view prefix = "0";  // falls away behind the country's code
+    std::size_t digits = 0;         // without the prefix, in countries where that tells a number from one with the code
+};
+constexpr Numbering kNumberings[] = {
+    {"33", "0", 9}, {"7", "8", 10}, {"36", "06"},   {"39", "", 10}, {"225", "", 10},
+    {"45", "0", 8}, {"47", "0", 8}, {"48", "0", 9}, {"65", "0", 8},
+};
 
-// Whether these digits, of which the first is no zero, are a number within the country.
-bool lack_country(std::string_view digits, std::string_view country) {
-    constexpr std::size_t kFrenchDigits = 9;
-    if (country == kFrance) return digits.size() == kFrenchDigits;
+// Gives digits that may be a number within the country its code.
+std::string with_country(const std::string& digits, const std::string& country) {
     // Few countries have national numbers of this length, so digits of it name their country.
     constexpr std::size_t kSurelyInternational = 12;
-    return !digits.starts_with(country) && digits.size() < kSurelyInternational;
+    const auto* known = std::ranges::find(kNumberings, country, &Numbering::country);
+    const auto [code, prefix, length] = known == std::end(kNumberings) ? Numbering{country} : *known;
+    const bool has_zero = digits.starts_with('0');
+    if (!prefix.empty() && digits.starts_with(prefix) && (has_zero || digits.size() == prefix.size() + length))
+        return country + digits.substr(prefix.size());
+    const bool is_national =
+        length > 0 ? digits.size() == length : !digits.starts_with(country) && digits.size() < kSurelyInternational;
+    return has_zero || is_national ? country + digits : digits;
 }
 
 void phone_norm(Call& call) {
     const auto text = text_argument(call, 0);
     if (!text) return call.result(nullptr);
     const std::string written = replace_all(trim(*text), "(0)", "");
-    std::string country = only_digits(text_argument(call, 1).value_or(std::string(kFrance)));
+    std::string country = only_digits(text_argument(call, 1).value_or("33"));
     country.erase(0, country.find_first_not_of('0'));  // "0043" is "+43"
     std::string number = only_digits(written);
-    if (!written.starts_with('+')) {
+    const auto start = written.find_first_of("+0123456789");
+    const bool names_country = start != written.npos && written[start] == '+';  // as "(+33) 6" does
+    if (!names_country) {
         if (number.starts_with("00")) {
             number.erase(0, 2);
         } else if (country.empty()) {
             return call.result(nullptr);
-        } else if (number.starts_with('0')) {
-            number.replace(0, 1, country);
-        } else if (lack_country(number, country)) {
-            number.insert(0, country);
+        } else {
+            number = with_country(number, country);
         }
     }
     const auto length = char_count(number);

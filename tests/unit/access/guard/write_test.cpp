@@ -112,7 +112,8 @@ TEST(GuardedWrite, ARefusedStatementChangesNothing) {
     GuardedSpace space;
     space.execute(
         fmt::format("CREATE TABLE dated({});"
-                    "INSERT INTO _tavro_columns(table_name,name,type) VALUES('dated','the day','date')",
+                    "INSERT INTO _tavro_columns(table_name,name,type) "
+                    "VALUES('dated','the day','date'),('people','the day','text')",
                     column_ddl("the day", "date", true)));
     const auto before = contents(space.store);
     for (const auto& [sql, refusal] : cases) {

@@ -222,27 +222,33 @@ TEST_F(MaskedHistory, ShowsNothingOfAVersionThatTheRulesHide) {
 }
 
 // What a rule looks up may be a large table, and one page can ask about a thousand versions.
-TEST(MaskedHistoryOfManyVersions, LooksUpOnceWhatARuleAsks) {
+TEST(MaskedHistoryOfManyVersions, ReadsOnceWhatTheRulesLookUp) {
     int looked_up = 0;
     test::PolicySpace space({.install_functions = [&](Store&, db::Connection& db) {
         db.define("looked_up", 1, db::Purity::changing,
                   [&](db::Call& call) { call.result(std::int64_t{++looked_up}); });
     }});
+    space.execute(
+        "WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 1000)"
+        "INSERT INTO badges(code) SELECT CASE i WHEN 999 THEN 'north' WHEN 1000 THEN 'south' END FROM n");
     with_writer(space, "system", [](db::Connection& db) { create_history_triggers(db, "people"); });
     for (int i = 0; i < 60; ++i)
         space.execute("UPDATE people SET region=iif(region='north','south','north'), salary=salary+1 WHERE id=1");
     space.join_team("Sales", "ana@example.com");
-    space.policy(
-        "sales", "team", "Sales",
-        R"({"tables": {"people": {"rows": "region IN (SELECT region FROM main.owners WHERE looked_up(region)) AND id=1",
-                     "columns": {
-        "region" : "allow", "salary" : "allow"}
-}
-}
-})");
-    const auto page = table_history_masked({space, test::person({"read"})}, {.table = "people", .limit = 100});
-    EXPECT_EQ(page->at("changes").size(), 100U);
-    EXPECT_LE(looked_up, 2) << "once for the rows as they are, once for what they were";
+    const std::pair<const char*, int> cases[] = {
+        // Once for the rows as they are, and once for what they were.
+        {"region IN (SELECT region FROM main.owners WHERE looked_up(region)) AND id=1", 2},
+        // The look-ups have no index of the table, and read it only to make one.
+        {"EXISTS (SELECT 1 FROM main.badges b WHERE looked_up(b.id) AND b.code = t.region) AND id=1", 300},
+    };
+    for (const auto& [rule, most] : cases) {
+        const Json people = {{"rows", rule}, {"columns", {{"region", "allow"}, {"salary", "allow"}}}};
+        space.policy("sales", "team", "Sales", json_text({{"tables", {{"people", people}}}}));
+        looked_up = 0;
+        const auto page = table_history_masked({space, test::person({"read"})}, {.table = "people", .limit = 100});
+        EXPECT_GE(page->at("changes").size(), 60U) << rule;
+        EXPECT_LE(looked_up, most) << rule;
+    }
 }
 
 TEST_F(MaskedHistory, KnowsARowOnlyAsItIsWhereARuleReadsAComputedColumn) {
@@ -258,15 +264,21 @@ TEST_F(MaskedHistory, KnowsARowOnlyAsItIsWhereARuleReadsAComputedColumn) {
     EXPECT_EQ(history("posts"), "[null] update \"text\" null \"best\"\n");
 }
 
-// A key may hold a NULL, and then it is no longer that of one row.
-TEST_F(MaskedHistory, TellsAChangeOnceWhereRowsShareAKey) {
+// A key may hold a NULL, and then it is no longer that of one row. Nothing tells which of them has changed.
+TEST_F(MaskedHistory, TellsAChangeOnceIfAllRowsOfItsKeyAreSeen) {
     space.execute(
-        "CREATE TABLE seats(room INTEGER, email TEXT, PRIMARY KEY(room, email));"
-        "INSERT INTO seats VALUES(4,NULL),(4,NULL); INSERT INTO _tavro_tables(name,kind) VALUES('seats','table')");
+        "CREATE TABLE seats(room INTEGER, email TEXT, price INTEGER, PRIMARY KEY(room, email));"
+        "INSERT INTO seats VALUES(4,NULL,20),(4,NULL,90);"
+        "INSERT INTO _tavro_tables(name,kind) VALUES('seats','table')");
     record({{"seats", "[4,null]", "update", "email", "x", nullptr}});
-    space.policy("sales", "team", "Sales",
-                 R"({"tables": {"seats": {"rows": "room > 0", "columns": {"room": "allow", "email": "allow"}}}})");
-    EXPECT_EQ(history("seats"), "[4,null] update \"email\" \"x\" null\n");
+    const auto shown = [&](const char* rule) {
+        const Json seats = {{"rows", rule}, {"columns", {{"room", "allow"}, {"email", "allow"}}}};
+        space.policy("sales", "team", "Sales", json_text({{"tables", {{"seats", seats}}}}));
+        return history("seats");
+    };
+    EXPECT_EQ(shown("price > 0"), "[4,null] update \"email\" \"x\" null\n");
+    EXPECT_EQ(shown("price < 50"), "");
+    EXPECT_EQ(shown("price > 50"), "");
 }
 
 TEST_F(MaskedHistory, AClientPolicyMasksAfterTheTeam) {

@@ -6,6 +6,7 @@
 #include <functional>
 #include <utility>
 
+#include "defs/views.h"
 #include "support/space.h"
 #include "unit/data/defs/shop.h"
 
@@ -94,7 +95,7 @@ TEST_F(Checks, CanBeTakenAway) {
     EXPECT_EQ(shop.json_rows("SELECT ok FROM _tavro_check_results WHERE check_name='big' AND NOT outdated"), "[]");
 }
 
-TEST(ChecksDuringARefresh, AreStoredUnlessWhatTheyReadWasRedefined) {
+TEST(ChecksDuringARefresh, AreStoredUnlessTheyOrWhatTheyReadWereRedefined) {
     std::function<void(db::Connection&)> before_write;
     test::Space space({.install_functions = [&](Store&, db::Connection& db) {
         if (before_write && !sqlite3_db_readonly(db.handle(), "main")) std::exchange(before_write, nullptr)(db);
@@ -113,18 +114,25 @@ TEST(ChecksDuringARefresh, AreStoredUnlessWhatTheyReadWasRedefined) {
                            "CREATE VIEW kept AS SELECT * FROM _tavro_mv_kept; CREATE TABLE other(id);"),
               1);
     EXPECT_EQ(stored_after("DROP VIEW kept; CREATE VIEW kept AS SELECT * FROM people"), 1);
+    EXPECT_EQ(stored_after("UPDATE _tavro_checks SET sql='SELECT id FROM kept'"), 1);
 }
 
 // "No violations" in the part that one person sees would turn the health report green.
-TEST_F(Checks, OnlyWhoeverSeesEverythingCountsForTheHealth) {
-    define("sound", "SELECT * FROM orders WHERE amount IS NULL");
-    EXPECT_EQ(check_run({shop, person({"read"}, {"customers.name"})}, {})["checks"][0]["ok"], true);
-    EXPECT_EQ(stored(), "[]");
-    check_run({shop, person({"read"})}, {});
-    EXPECT_EQ(stored(), R"([["sound",1,0]])");
+TEST_F(Checks, CountForTheHealthWhenTheyCoverAllRows) {
+    define("few", "SELECT * FROM orders WHERE amount IS NULL");
+    view_define({shop, ana}, {.name = "people", .sql = "SELECT id, city FROM customers"});
+    define("whole", "SELECT * FROM people WHERE id<0");
+    const std::vector<std::string> few = {"few"};
+    check_run({shop, person({"read"}, {"customers.name"})}, few);
+    EXPECT_EQ(stored(), R"([["few",1,0]])") << "a hidden entry keeps no rows back";
+
     shop.bind_by_policy(ana);
-    check_run({shop, ana}, {});
-    EXPECT_EQ(stored(), R"([["sound",1,0]])");
+    shop.execute(
+        "UPDATE _tavro_policy_versions SET spec=json_remove(json_set(spec, '$.tables.orders.rows', 'amount>5'), "
+        "'$.tables.customers.columns.name');"
+        "DELETE FROM _tavro_check_results");
+    EXPECT_EQ(check_run({shop, ana}, {})["checks"].size(), 2u);
+    EXPECT_EQ(stored(), R"([["whole",1,0]])");
 }
 
 }  // namespace

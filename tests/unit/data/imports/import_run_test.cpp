@@ -653,6 +653,34 @@ TEST_F(Recipes, FreeTheirTablesWhenTheyAreTakenAway) {
     save({{"table", "sales"}, {"key_columns", {"id"}}});
     load({{"recipe", "monthly"}});
     EXPECT_EQ(stored(), "1 2025-12-30|2 2026-01-02") << "its earlier file shows how the dates of its files are written";
+
+    remove(full_person());
+    table_define({space, full_person()},
+                 {.name = "fresh", .columns = {{"id", "integer"}, {"day", "date"}}, .primary_key = {"id"}});
+    save({{"table", "fresh"}, {"key_columns", {"id"}}});
+    EXPECT_TRUE(run(true, {{"recipe", "monthly"}, {"table", "fresh"}}).contains("date_order_assumed"))
+        << "what the files of another table show says nothing of this one's";
+}
+
+TEST(RecipesDuringAnImport, AreNotBroughtBackByIt) {
+    std::function<void(db::Connection&)> before_write;
+    Space space({.install_functions = [&](Store&, db::Connection& db) {
+        if (before_write && !sqlite3_db_readonly(db.handle(), "main")) std::exchange(before_write, nullptr)(db);
+    }});
+    const Caller ana(space, full_person());
+    table_define(ana, {.name = "sales", .columns = {{"id", "integer"}}, .primary_key = {"id"}});
+    file_put(ana, "f.csv", "id\n1\n");
+    import_recipe_save(ana, "monthly", {{"table", "sales"}, {"key_columns", {"id"}}});
+    import_run(ana, {.file = "f.csv", .recipe = "monthly"});
+    const auto refusal_after = [&](const char* change) {
+        before_write = [=](db::Connection& db) { db.batch(change); };
+        return error_of([&] { import_run(ana, {.file = "f.csv", .recipe = "monthly", .dry_run = false}); });
+    };
+    EXPECT_THAT(refusal_after("UPDATE _tavro_import_recipes SET spec=json_set(spec, '$.table', 'other')"),
+                StartsWith("the recipe 'monthly' was saved anew while the file was read"));
+    import_recipe_save(ana, "monthly", {{"table", "sales"}, {"key_columns", {"id"}}});
+    EXPECT_THAT(refusal_after("DELETE FROM _tavro_import_recipes"), StartsWith("recipe 'monthly' unknown"));
+    EXPECT_EQ(space.rows("SELECT count(*) FROM sales"), "0");
 }
 
 TEST_F(Recipes, ReadLaterFilesLikeTheEarlierOnes) {

@@ -178,6 +178,25 @@ TEST(Connection, AnswersRightly) {
     for (const auto& [sql, right] : cases) EXPECT_EQ(join(db.texts(sql), " "), right) << sql;
 }
 
+// SQLite itself reads the whole table of towns for each deal (third_party/patches).
+TEST(Connection, MakesAnIndexForManyLookUps) {
+    auto db = Connection::writer(":memory:");
+    int read = 0;
+    db.define("read", 1, Purity::changing, [&](Call& call) { call.result(std::int64_t{++read}); });
+    db.batch(R"(
+        CREATE TABLE deals(id INTEGER PRIMARY KEY, town INTEGER);
+        CREATE TABLE towns(nr INTEGER);
+        INSERT INTO deals(town) SELECT value FROM json_each('[1,2,3,4,5,6,7,8,9]');
+        INSERT INTO towns SELECT town FROM deals;
+    )");
+    const std::string found = "(SELECT count(*) FROM towns WHERE read(nr) AND nr = town)";
+    EXPECT_EQ(db.count("SELECT sum(" + found + ") FROM deals"), 9);
+    EXPECT_EQ(read, 9);
+    // For a single deal an index would not pay.
+    EXPECT_EQ(db.count("SELECT " + found + " FROM deals WHERE id = 1"), 1);
+    EXPECT_EQ(read, 9 + 9);
+}
+
 TEST(Sql, QuotesNamesAndTexts) {
     EXPECT_EQ(sql::ident("a\"b"), "\"a\"\"b\"");
     EXPECT_EQ(sql::literal("it's"), "'it''s'");

@@ -56,6 +56,8 @@ std::string around_difference(const std::string& text, const std::string& other)
     return text.substr(std::max<std::ptrdiff_t>(start - 200, 0), 500);
 }
 
+std::string told(const Call& call) { return fmt::format("  {} {}\n", call.target, json_text(call.arguments)); }
+
 TEST_P(Alike, WhatIsHiddenChangesNoAnswer) {
     const auto given = split(env("TAVRO_ALIKE").value_or("1 1"), ' ');
     const auto seed = parse_integer(given.at(0)).value(), rounds = parse_integer(given.at(1)).value();
@@ -69,12 +71,15 @@ TEST_P(Alike, WhatIsHiddenChangesNoAnswer) {
         const auto found = compare(calls);
         if (!found) continue;
         calls.resize(found->call + 1);
-        calls = shortest(std::move(calls));
-        std::string told;
-        for (const auto& call : calls) told += fmt::format("  {} {}\n", call.target, json_text(call.arguments));
-        ADD_FAILURE() << "seed " << round << ":\n"
-                      << told << around_difference(found->first, found->second) << "\n--- or ---\n"
+        ADD_FAILURE() << "seed " << round << ", call " << calls.size() << ":\n"
+                      << told(calls.back()) << around_difference(found->first, found->second) << "\n--- or ---\n"
                       << around_difference(found->second, found->first);
+        // What came by chance has no shortest calls, and the search for them would take minutes.
+        const auto again = compare(calls);
+        if (!again || again->call != found->call) continue;
+        std::string needed;
+        for (const auto& call : shortest(std::move(calls))) needed += told(call);
+        ADD_FAILURE() << "seed " << round << " needs these calls for it:\n" << needed;
     }
 }
 

@@ -306,6 +306,9 @@ std::string WorkspaceCopy::answer(const Call& call) {
     auto text = json_text(answer);
     RE2::GlobalReplace(&text, R"(127\.0\.0\.1:\d+)", "<provider>");
     RE2::GlobalReplace(&text, R"(\d{4}-\d\d-\d\d[T ]\d\d:\d\d(:\d\d(\.\d+)?)?Z?|\d{8}T\d{9})", "<time>");
+    // How many rows were changed within one second is a matter of chance.
+    RE2::GlobalReplace(&text, R"("distinct":\d+,("min":"<time>","max":"<time>","frequent":)\[(\["<time>",\d+\],?)+\])",
+                       "\\1<times>");
     RE2::GlobalReplace(&text, R"((_ms":|_idle_s":|age_hours":|after )\d[\d.]*)", "\\1<time>");
     RE2::GlobalReplace(&text, R"("before":"[\w-]{64}")", "\"before\":\"<place>\"");
     // A pseudonym and a hash are no random ids: they must be the same.

@@ -350,7 +350,7 @@ TEST_F(Builder, ACheckRefusesAStreamThatReadsOneByOne) {
     reach_build();
     const auto slow = stream(
         "deals",
-        R"({"code":"function run(ctx) { for (const id of [1, 2, 3]) { ctx.http.get('/d'); ctx.emit({id}) } }"})");
+        R"({"code":"function run(ctx) { for (const id of [1, 2, 3]) { ctx.http.get('/d/' + id); ctx.emit({id}) } }"})");
     define(slow);
     report_built("deals");
     act({{"op", "run"}, {"stream", "deals"}});

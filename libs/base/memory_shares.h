@@ -18,10 +18,10 @@ class HeldShare;
 // free as they then hold. So one who wants all gets three quarters, two get three sevenths each, and whoever comes new
 // finds room.
 //
-// Work may also wait for room instead of being refused, while it holds memory for which others wait. It leaves as much
-// free as its owner holds, so that one who wants all gets half. So that they never all wait for each other,
-// the one of them that holds the most goes on: of an owner's work as long as that leaves something for whoever comes
-// new, and of all work with what is kept for its end.
+// Work may also wait for room instead of being refused, while it holds memory for which others wait. Its owner leaves
+// as much free as they hold, so that one who wants all gets half. So that not all wait for each other, the one piece of
+// work that holds the most goes on: of an owner's work as long as that leaves something for whoever comes new, and of
+// all work with what is kept for its end.
 class MemoryShares {
   public:
     // `kept_for_end` is the most that one piece of work may hold, for work that waits.

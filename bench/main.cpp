@@ -21,6 +21,7 @@ void measure_long_writes();
 void measure_masks();
 void measure_look_ups();
 void measure_meaning();
+void measure_neighbours();
 void measure_overviews();
 void measure_packages();
 void measure_policies();
@@ -64,6 +65,7 @@ constexpr Subject kSubjects[] = {
     {"trade", measure_trade},
     {"transfer", measure_transfer},
     {"writeback", measure_writeback},
+    {"neighbours", measure_neighbours},
     {"policies", measure_policies},
     {"look-ups", measure_look_ups},
     {"masks", measure_masks},

@@ -69,9 +69,10 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     const ConnectionSnapshot snapshot;
     // The key of the connection's tokens, pacing and counters.
     const ConnectionKey net_key;
-    // Whose turn the calls take at the provider: that of a person, of the schedules or of the outbox. Empty where
-    // nobody is named.
+    // Whose turn the calls take at the provider: that of a person or of the schedules. Empty where nobody is named.
     const std::string person;
+    // Who makes them for that person, as the outbox does. Set before the first call.
+    std::string sender = {};
     // Ends requests and waits with the Error "cancelled".
     const std::stop_token cancel;
     const std::optional<WriteContext> write;

@@ -13,7 +13,7 @@ constexpr std::uint64_t kLongestRetryAfter = 60;
 
 void await_turn_at_provider(ProviderCallContext& context) {
     const auto per_minute = context.snapshot.spec().rate_limit.per_minute;
-    if (!context.providers.pacing.net_pace(context.net_key, context.person, per_minute, context.cancel))
+    if (!context.providers.pacing.net_pace(context.net_key, context.person, per_minute, context.cancel, context.sender))
         throw Error("cancelled");
 }
 

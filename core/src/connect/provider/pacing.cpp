@@ -4,6 +4,7 @@
 #include <charconv>
 #include <random>
 #include <span>
+#include <utility>
 
 #include "base/text.h"
 #include "base/time.h"
@@ -110,33 +111,39 @@ milliseconds net_backoff_ms(milliseconds first, int try_index, std::optional<std
 }
 
 Pacing::Waiting* Pacing::Entry::next() {
-    const auto found = std::ranges::min_element(waiting, {}, [](const Waiting& one) { return one.last_slot; });
+    const auto found = std::ranges::min_element(waiting, {}, &Waiting::last_slot);
     return found == waiting.end() ? nullptr : &*found;
 }
 
 bool Pacing::net_pace(const ConnectionKey& key, const std::string& person, std::int64_t per_minute,
-                      const std::stop_token& cancel) {
-    const milliseconds interval(per_minute > 0 ? 60'000 / per_minute : 0);
+                      const std::stop_token& cancel, const std::string& sender) {
     std::unique_lock lock(mutex_);
     Entry& entry = entries_[key];
-    const auto self = entry.waiting.emplace(entry.waiting.end(), entry.last_slots[person]);
+    auto& last_of_person = entry.last_slots[person];
+    auto& last_of_sender = sender.empty() ? last_of_person : entry.last_slots[sender];
+    const auto self = entry.waiting.emplace(entry.waiting.end(), last_of_person, last_of_sender);
     const auto is_next = [&] { return entry.next() == &*self; };
-    const auto free_from = [&] { return std::max(entry.blocked_until, entry.last_slot + interval); };
+    const auto wake_next = [&] {
+        if (auto* next = entry.next()) next->wake.notify_one();
+    };
+    const milliseconds interval(per_minute > 0 ? 60'000 / per_minute : 0);
+    if (std::exchange(entry.interval, interval) != interval) wake_next();
 
     const auto arrived = steady_clock::now();
     auto now = arrived;
-    while (!cancel.stop_requested() && !(is_next() && now >= free_from())) {
+    while (!cancel.stop_requested() && !(is_next() && now >= entry.free_from())) {
         // Only the next one watches the clock. Whoever arrives before the slot does may still come first.
+        const auto slot = entry.free_from();
         if (is_next())
-            self->wake.wait_until(lock, cancel, free_from(), [] { return false; });
+            self->wake.wait_until(lock, cancel, slot, [&] { return entry.free_from() < slot; });
         else
             self->wake.wait(lock, cancel, is_next);
         now = steady_clock::now();
     }
     const bool may_go = !cancel.stop_requested();
-    if (may_go) self->last_slot = entry.last_slot = now;
+    if (may_go) last_of_person = last_of_sender = entry.last_slot = now;
     entry.waiting.erase(self);
-    if (auto* next = entry.next()) next->wake.notify_one();
+    wake_next();
     entry.stats.waited_ms += duration_cast<milliseconds>(now - arrived).count();
     return may_go;
 }

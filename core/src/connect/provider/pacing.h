@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -56,9 +57,11 @@ class Pacing {
   public:
     // Waits while the provider's window is used up, then for a slot under the declared rate (0: none). People take
     // turns: whoever had their last slot longest ago gets the next one. It is given when it comes and not before, so
-    // whoever leaves loses none. False when cancelled.
+    // whoever leaves loses none. The latest call's rate holds for all that wait. False when cancelled.
+    //
+    // A call that a `sender` makes for the person takes the first turn of either, and counts as a turn of both.
     [[nodiscard]] bool net_pace(const ConnectionKey& key, const std::string& person, std::int64_t per_minute,
-                                const std::stop_token& cancel);
+                                const std::stop_token& cancel, const std::string& sender = {});
 
     // A request that got no answer has no status and announces nothing.
     void net_record_answer(const ConnectionKey& key, std::optional<int> status, const RateLimitHeaders& announced);
@@ -68,17 +71,22 @@ class Pacing {
 
   private:
     struct Waiting {
-        Deadline& last_slot;  // of the person
+        Deadline& last_of_person;
+        Deadline& last_of_sender;  // the person's, when they call themselves
         std::condition_variable_any wake = {};
+
+        Deadline last_slot() const { return std::min(last_of_person, last_of_sender); }
     };
     struct Entry {
         Deadline blocked_until;
+        std::chrono::milliseconds interval{};
         Deadline last_slot = Deadline::min();
         std::map<std::string, Deadline> last_slots;  // by person
         std::list<Waiting> waiting;                  // in the order of their arrival
         HostNetStats stats;
 
         Waiting* next();
+        Deadline free_from() const { return std::max(blocked_until, last_slot + interval); }
     };
 
     std::mutex mutex_;

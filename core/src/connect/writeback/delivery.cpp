@@ -147,8 +147,14 @@ void fail_entry(Store& store, const OutboxEntry& entry, std::string_view error,
 // Its steps throw what ends the send. Any other error than those of `connections/failures.h` fails the entry for good.
 class Delivery {
   public:
-    Delivery(Providers& providers, Store& store, const OutboxEntry& entry, const std::stop_token& stop)
-        : providers_(providers), store_(store), entry_(entry), stop_(stop), plan_(approved_plan(store, entry)) {}
+    Delivery(Providers& providers, Store& store, const OutboxEntry& entry, const std::string& person,
+             const std::stop_token& stop)
+        : providers_(providers),
+          store_(store),
+          entry_(entry),
+          person_(person),
+          stop_(stop),
+          plan_(approved_plan(store, entry)) {}
 
     void send() {
         if (entry_.payload.answered) return look_at_record();
@@ -201,8 +207,8 @@ class Delivery {
                         std::optional<std::string> idempotency_key = {}) {
         require_running();
         try {
-            auto outcome = run_write_handler(providers_, store_, plan_,
-                                             {mode, code, request, std::move(idempotency_key), stop_, secret_});
+            auto outcome = run_write_handler(
+                providers_, store_, plan_, {mode, code, request, std::move(idempotency_key), stop_, secret_, person_});
             secret_ = outcome.secret;
             return outcome;
         } catch (const TemporaryFailure& no_token) {
@@ -384,6 +390,7 @@ class Delivery {
     Providers& providers_;
     Store& store_;
     OutboxEntry entry_;
+    const std::string& person_;
     const std::stop_token& stop_;
     const HandlerPlan plan_;
     SecretVerdict secret_ = SecretVerdict::none;
@@ -392,7 +399,8 @@ class Delivery {
 }  // namespace
 
 std::optional<std::chrono::milliseconds> deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry,
-                                                       std::chrono::milliseconds pause, const std::stop_token& stop) {
+                                                       const std::string& person, std::chrono::milliseconds pause,
+                                                       const std::stop_token& stop) {
     const auto end = [&](const std::function<void()>& write) { keep(stop, write); };
     const auto rest = [&](const Error& reason, std::chrono::milliseconds time) {
         // The next start goes on at once.
@@ -401,7 +409,7 @@ std::optional<std::chrono::milliseconds> deliver_entry(Providers& providers, Sto
         return time;
     };
     try {
-        Delivery(providers, store, entry, stop).send();
+        Delivery(providers, store, entry, person, stop).send();
     } catch (const db::Error&) {
         throw;
     } catch (const CredentialsRefused& refusal) {

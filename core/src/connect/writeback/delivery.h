@@ -11,10 +11,10 @@ namespace tavro {
 
 struct Providers;
 
-// One send of an entry that the sender has claimed: the check against the provider's current record, the handler, and
-// the record of how it ended. After a stop no call begins; of those under way, one that only reads is cut off, and one
-// that may change something ends and is recorded. The entry then waits for the next start, which repeats what the
-// provider may have carried out under its old key.
+// One send of an entry that the sender has claimed, in the turn of this person: the check against the provider's
+// current record, the handler, and the record of how it ended. After a stop no call begins; of those under way, one
+// that only reads is cut off, and one that may change something ends and is recorded. The entry then waits for the next
+// start, which repeats what the provider may have carried out under its old key.
 //
 // While the connection needs a person, the entry waits too, and tells what to do. While the provider is out of reach it
 // waits for the given pause, and where the provider asks for a wait, for that. Neither costs a try, and this gives the
@@ -24,6 +24,7 @@ struct Providers;
 // stays "sending" until it is queued again as stuck. After the answer the outcome is recorded again and again, since
 // nobody else knows it.
 std::optional<std::chrono::milliseconds> deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry,
-                                                       std::chrono::milliseconds pause, const std::stop_token& stop);
+                                                       const std::string& person, std::chrono::milliseconds pause,
+                                                       const std::stop_token& stop);
 
 }  // namespace tavro

@@ -89,11 +89,13 @@ HandlerPlan plan_handlers(const Store& store, db::Connection& db, ConnectionSnap
 
 WriteRunOutcome run_write_handler(Providers& providers, Store& store, const HandlerPlan& plan,
                                   const HandlerCall& call) {
-    const auto context = connection_call_context(providers, store, plan.snapshot, std::string(kWritebackSender),
-                                                 call.cancel, write_context(plan, call));
+    const auto context =
+        connection_call_context(providers, store, plan.snapshot, call.person, call.cancel, write_context(plan, call));
+    context->sender = kWritebackSender;
     context->secret = call.secret;
     refuse_masked_texts(*context, call.request);
-    auto options = provider_options(*context, call.person);
+    // The outbox has a share of the memory, so that no person's scripts hold up the changes of others.
+    auto options = provider_options(*context, call.mode == HandlerMode::dry ? call.person : "");
     options.write_payload = json_text(call.request);
     options.idempotency_key = call.idempotency_key;
     options.call_budget = kCallBudget;

@@ -48,7 +48,7 @@ struct HandlerCall {
     // Lets a call under way end that may change something, and the handler with it unless it has more to call.
     std::stop_token cancel = {};
     SecretVerdict secret = SecretVerdict::none;  // what an earlier handler of the same send has found out
-    std::string person = {};                     // who tries the handler; empty for the outbox
+    std::string person = {};                     // whose change is sent, or who tries the handler
 };
 
 struct MappedRecord {

@@ -91,7 +91,7 @@ std::optional<Deadline> OutboxSender::send_due_entries(Store& store, const Outbo
             tried.push_back(due.id);
             const auto entry = claim_entry(store, due.id);
             if (!entry) continue;
-            if (const auto time = deliver_entry(providers_, store, *entry, line.pause.next(), stop_)) {
+            if (const auto time = deliver_entry(providers_, store, *entry, due.person, line.pause.next(), stop_)) {
                 line.rest(*time);
                 return std::nullopt;
             }

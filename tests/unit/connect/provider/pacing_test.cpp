@@ -86,6 +86,42 @@ TEST(Pacing, PeopleTakeTurns) {
     EXPECT_EQ(std::count(served.begin(), served.begin() + 12, "bo"), 3) << testing::PrintToString(served);
 }
 
+// The sender has one call at a time, so whatever holds up Ana's changes holds up Bo's too.
+TEST(Pacing, WhatIsSentForAPersonTakesTheFirstTurnOfThePersonOrTheSender) {
+    Pacing pacing;
+    pacing.net_record_answer(kKey, 200, {.remaining = 0, .reset_in_s = 1});
+    std::mutex mutex;
+    std::string served;
+    const auto call = [&](const std::string& person, char sign, const std::string& sender) {
+        EXPECT_TRUE(pacing.net_pace(kKey, person, 1200, {}, sender));
+        const std::lock_guard lock(mutex);
+        served += sign;
+    };
+    {
+        std::vector<std::jthread> callers;
+        for (int i = 0; i < 30; ++i) callers.emplace_back(call, "ana", 'a', "");
+        callers.emplace_back([&] {
+            for (int i = 0; i < 4; ++i) {
+                call("ana", 'A', "outbox");
+                call("bo", 'B', "outbox");
+            }
+        });
+    }
+    EXPECT_LE(served.rfind('B'), 14U) << served;
+}
+
+TEST(Pacing, ANewRateHoldsForThoseWhoWait) {
+    Pacing pacing;
+    ASSERT_TRUE(pacing.net_pace(kKey, "ana", 1, {}));
+    const auto start = std::chrono::steady_clock::now();
+    {
+        const std::jthread waiting([&] { EXPECT_TRUE(pacing.net_pace(kKey, "ana", 1, {})); });
+        std::this_thread::sleep_for(50ms);
+        EXPECT_TRUE(pacing.net_pace(kKey, "bo", 600, {}));
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
+}
+
 TEST(Pacing, WhoeverLeavesGivesTheirSlotToTheOthers) {
     Pacing pacing;
     const auto start = std::chrono::steady_clock::now();
@@ -95,7 +131,7 @@ TEST(Pacing, WhoeverLeavesGivesTheirSlotToTheOthers) {
     {
         std::vector<std::jthread> callers;
         for (int i = 0; i < 40; ++i)
-            callers.emplace_back([&] { EXPECT_FALSE(pacing.net_pace(kKey, "ana", 1, left.token())); });
+            callers.emplace_back([&] { EXPECT_FALSE(pacing.net_pace(kKey, "ana", 120, left.token())); });
         callers.emplace_back([&] { EXPECT_TRUE(pacing.net_pace(kKey, "bo", 120, {})); });
         std::this_thread::sleep_for(100ms);
         left.raise();

@@ -4,6 +4,13 @@
 
 namespace tavro {
 
+namespace {
+
+// What work that waits leaves free, so that whoever comes with something small never waits for it.
+constexpr std::int64_t kPartForNewcomers = 8;
+
+}  // namespace
+
 bool MemoryShares::has_room(const HeldShare& work, std::int64_t more) const {
     std::int64_t most = 0, most_of_owner = 0;
     for (const auto* other : waited_) {
@@ -13,7 +20,9 @@ bool MemoryShares::has_room(const HeldShare& work, std::int64_t more) const {
     if (work.has_waited_ && work.held_ == most) return true;
     const auto left = free_ - more - std::max<std::int64_t>(kept_for_end_ - most, 0);
     const bool goes_first = work.has_waited_ && work.held_ == most_of_owner;
-    return left >= (goes_first ? 0 : work.owner_->second.held + more);
+    const auto held = work.owner_->second.held + more;
+    const auto usual = kept_for_end_ > 0 ? held : (held + 2) / 3;
+    return left >= (goes_first ? std::min(usual, total_ / kPartForNewcomers) : usual);
 }
 
 HeldShare::HeldShare(MemoryShares& shares, std::string_view owner) : shares_(shares) {
@@ -55,7 +64,7 @@ void HeldShare::force(std::int64_t bytes) {
 
 bool HeldShare::would_fit_alone(std::int64_t bytes) const {
     const std::lock_guard lock(shares_.mutex_);
-    return 2 * (owner_->second.held - held_ + bytes) <= shares_.total_;
+    return owner_->second.held - held_ + bytes <= MemoryShares::most_of_one(shares_.total_);
 }
 
 void HeldShare::set(std::int64_t bytes) {

@@ -14,17 +14,22 @@ namespace tavro {
 
 class HeldShare;
 
-// Memory that the work of several people has in common. An owner may take more as long as this leaves at least as much
-// free as they then hold. So one who wants all gets half, two get a third each, and whoever comes new finds room.
+// Memory that the work of several people has in common. An owner may take more as long as this leaves a third as much
+// free as they then hold. So one who wants all gets three quarters, two get three sevenths each, and whoever comes new
+// finds room.
 //
-// Work may also wait for room while it holds memory for which others wait. So that they never all wait for each other,
-// the one of them that holds the most goes on: of an owner's work as long as anything is free, and of all work with
-// what is kept for its end.
+// Work may also wait for room instead of being refused, while it holds memory for which others wait. Its owner leaves
+// as much free as they hold, so that one who wants all gets half. So that not all wait for each other, the one piece of
+// work that holds the most goes on: of an owner's work as long as that leaves something for whoever comes new, and of
+// all work with what is kept for its end.
 class MemoryShares {
   public:
-    // `kept_for_end` is the most that one piece of work which waits may hold.
+    // `kept_for_end` is the most that one piece of work may hold, for work that waits.
     explicit MemoryShares(std::int64_t total, std::int64_t kept_for_end = 0)
         : total_(total), free_(total), kept_for_end_(kept_for_end) {}
+
+    // What an owner gets while nobody else holds any, where work is refused.
+    static constexpr std::int64_t most_of_one(std::int64_t total) { return total - total / 4; }
 
   private:
     friend class HeldShare;

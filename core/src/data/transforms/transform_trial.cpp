@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/cancel.h"
 #include "base/json_view.h"
 #include "base/text.h"
 #include "db/connection.h"
@@ -148,7 +149,9 @@ Json try_transform(const Caller& caller, const std::string& code, const TrialReq
     auto arguments = integer_arguments(request.arguments);
     auto tries = planned_tries(caller, request);
     std::vector<std::string> problems;
-    sandbox::TransformOptions options{.cancel = stop};
+    CancelFlag cancel(stop);
+    const std::stop_callback on_leaving(caller.cancel, [&] { cancel.raise(); });
+    sandbox::TransformOptions options{.cancel = cancel.token()};
     if (memory) options.memory.emplace(*memory, caller.person.email);
     try {
         Trial trial(code, std::move(arguments), std::move(options));
@@ -161,6 +164,7 @@ Json try_transform(const Caller& caller, const std::string& code, const TrialReq
     }
     // What a stop cut off says nothing about the code.
     if (stop.stop_requested()) throw Error("the server is stopping: try again when it is back");
+    if (caller.cancel.stop_requested()) throw Error("cancelled");
     return report_of(problems, tries);
 }
 

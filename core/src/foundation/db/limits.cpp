@@ -72,12 +72,11 @@ void Limits::explain(const Error& error) const {
             SQLITE_ABORT);
     }
     if (memory_.refusal() == MemoryAccount::Refusal::by_own_share) {
-        // Alone, a person gets half of what there is.
         throw LimitError(
             fmt::format(
                 "the statement needs too much memory (all that you run at one time may hold at most {} MB): sort, "
                 "group or collect fewer rows and smaller values, or run fewer statements at once",
-                kOutsideMemory / 2 >> 20),
+                MemoryShares::most_of_one(kOutsideMemory) >> 20),
             SQLITE_TOOBIG);
     }
     if (error.primary_code() == SQLITE_TOOBIG)

@@ -24,9 +24,9 @@ constexpr std::int64_t kBlockOverhead = 24;
 // The C library keeps freed memory for each thread apart, so large statements on many threads would add up.
 constexpr std::int64_t kWorthReturning = 64 << 20;
 
-// A person gets half of what others leave. Who is refused, and could alone hold so much more, holds less than the
-// others.
-constexpr std::int64_t kMuch = kOutsideMemory / 6;
+// A person gets three quarters of what others leave. Who is refused, and could alone hold so much more, holds less than
+// the others.
+constexpr std::int64_t kMuch = kOutsideMemory / 3;
 
 // These cannot have an owner: SQLite has one allocator for the process and passes it no argument.
 MemoryShares shares(kOutsideMemory);

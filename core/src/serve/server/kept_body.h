@@ -12,7 +12,7 @@
 namespace tavro {
 
 // Where large bodies wait until they are whole: in memory, those of a few slow senders would fill it. A person's may
-// take more of the disk as long as this leaves at least as much free as they then hold, and the disk has plenty.
+// take more of the disk as long as this leaves a third as much free as they then hold, and the disk has plenty.
 class BodyRoom {
   public:
     // Their files lie in this folder.

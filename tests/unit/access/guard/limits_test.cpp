@@ -138,7 +138,7 @@ std::string sort_of(int megabytes) { return counting(megabytes) + "SELECT i, zer
 TEST_F(SqlLimits, StatementsFromOutsideShareOneGigabyte) {
     const std::string wide = "SELECT 1" + repeated(", zeroblob(20000000+id) || ''", 200) + " FROM people";
     EXPECT_THAT(limited(wide),
-                HasSubstr("needs too much memory (all that you run at one time may hold at most 512 MB)"));
+                HasSubstr("needs too much memory (all that you run at one time may hold at most 768 MB)"));
 
     const std::string median = counting(3'000'000) + "SELECT median(i) FROM n";
     {
@@ -168,7 +168,7 @@ TEST_F(SqlLimits, WhoeverTakesAllTheMemoryLeavesOthersTheirs) {
     taken.get_future().wait();
     const auto refusal_of = [&](const std::string& person) {
         const db::WorkFor work(person);
-        return refusal(sort_of(200));
+        return refusal(sort_of(150));
     };
     EXPECT_THAT(refusal_of("ana@example.com"), HasSubstr("or run fewer statements at once"));
     EXPECT_EQ(refusal_of("ben@example.com"), "");

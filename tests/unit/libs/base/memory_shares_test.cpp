@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <future>
+#include <list>
 #include <vector>
 
 #include "base/cancel.h"
@@ -22,19 +23,19 @@ TEST(MemoryShares, LeaveRoomForWhoeverComesNew) {
     MemoryShares shares(1200);
     {
         HeldShare first(shares, "greedy"), second(shares, "greedy");
-        EXPECT_EQ(fill(first), 600);
+        EXPECT_EQ(fill(first), 900);
         EXPECT_EQ(fill(second), 0) << "another piece of the same person's work counts towards the same share";
 
         HeldShare other(shares, "other");
-        EXPECT_EQ(fill(other), 300);
+        EXPECT_EQ(fill(other), 225);
         EXPECT_TRUE(first.resize(200)) << "less is never refused";
-        EXPECT_EQ(fill(other), 500);
+        EXPECT_EQ(fill(other), 750);
 
         second.force(1000);
         EXPECT_FALSE(other.resize(other.held() + 1)) << "what cannot be refused counts too";
     }
     HeldShare later(shares, "greedy");
-    EXPECT_EQ(fill(later), 600) << "whoever has left gives back what they held";
+    EXPECT_EQ(fill(later), 900) << "whoever has left gives back what they held";
 }
 
 TEST(MemoryShares, TellWhoseFaultARefusalIs) {
@@ -69,6 +70,22 @@ TEST(MemoryShares, WorkThatWaitsComesToItsEnd) {
     }
     for (auto& piece : pieces) EXPECT_TRUE(piece.get());
     EXPECT_FALSE(too_much);
+}
+
+TEST(MemoryShares, NobodyNewWaitsForTheManyWhoTakeAllTheyGet) {
+    constexpr std::int64_t kMost = 250;
+    MemoryShares shares(1000, kMost);
+    CancelFlag now;
+    now.raise();
+    std::list<HeldShare> greedy;
+    for (const auto* owner : {"ana", "bo", "cy", "di"})
+        for (int i = 0; i < 4; ++i) greedy.emplace_back(shares, owner);
+    for (bool goes_on = true; goes_on;) {
+        goes_on = false;
+        for (auto& piece : greedy) goes_on |= piece.held() < kMost && piece.await(piece.held() + 1, now.token());
+    }
+    HeldShare small(shares, "new");
+    EXPECT_TRUE(small.await(20, now.token()));
 }
 
 TEST(MemoryShares, NobodyWaitsForWorkThatRests) {

@@ -91,8 +91,9 @@ void measure_writeback() {
             "SELECT 'items','crm','items','update',n,'{}',n,'ana' FROM numbers");
     });
     print_row("lines of an outbox with 100,000 entries", repeat(500ms, [&] { due_outbox_lines(idle.store); }));
-    print_row("next entries of such a line",
-              repeat(500ms, [&] { due_outbox_entries(idle.store, {"crm", "default"}, {}); }));
+    print_row("next entries of such a line", repeat(500ms, [&] {
+                  due_outbox_entries(idle.store, {"crm", "default"}, {});
+              }));
 }
 
 }  // namespace tavro::bench

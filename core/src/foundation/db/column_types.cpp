@@ -32,7 +32,8 @@ const ColumnType* column_type(std::string_view word) {
 std::string column_ddl(std::string_view name, std::string_view type_word, bool not_null) {
     const auto& type = *column_type(type_word);
     const auto column = sql::ident(name);
-    return fmt::format("{} {}{} CHECK({})", column, type.sql, not_null ? " NOT NULL" : "", replace_all(type.check, "{c}", column));
+    return fmt::format("{} {}{} CHECK({})", column, type.sql, not_null ? " NOT NULL" : "",
+                       replace_all(type.check, "{c}", column));
 }
 
 }  // namespace tavro

@@ -94,7 +94,8 @@ TEST_F(KnownRecords, TakeAChangeThatJoinedOrNameIt) {
     provider.queue("/new", {Reply::drop(), record(R"({"id":"a","name":"Ann","size":1,"open":true})")});
     add();
     tick();
-    EXPECT_THAT(entries("error"), HasSubstr("another change of this record waits, so the later one of size was not sent"));
+    EXPECT_THAT(entries("error"),
+                HasSubstr("another change of this record waits, so the later one of size was not sent"));
 }
 
 }  // namespace

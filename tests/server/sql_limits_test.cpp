@@ -78,6 +78,7 @@ TEST(SqlFromOutside, LeavesOthersTheirMemoryHoweverMuchOnePersonTakes) {
         }));
     }
     EXPECT_TRUE(eventually([&] { return refused > 0; }));
+    ASSERT_TRUE(server.healthy()) << server.output();
     Agent other(server, "other@example.com");
     for (int i = 0; i < 5; ++i) {
         const auto answer =

@@ -1,8 +1,6 @@
 #include "support/server.h"
 
 #include <chrono>
-#include <cstdint>
-#include <random>
 
 #include "net/unused_port.h"
 #include "support/programs.h"
@@ -10,13 +8,6 @@
 namespace tavro::test {
 
 namespace {
-
-// The system gives a port that it chooses itself to somebody else at any moment, also before the server has started,
-// and the test would then talk to another one's. It never chooses these.
-std::uint16_t port_for_server() {
-    static std::mt19937 random{std::random_device{}()};
-    return net::unused_port(std::uniform_int_distribution<std::uint16_t>(10'000, 32'000)(random));
-}
 
 Child start_server(Environment environment, const std::filesystem::path& folder, int port) {
     environment.insert({{"PATH", "/usr/bin:/bin"},
@@ -34,7 +25,7 @@ Child start_server(Environment environment, const std::filesystem::path& folder,
 }  // namespace
 
 ServerProcess::ServerProcess(Environment environment)
-    : port_(port_for_server()),
+    : port_(net::unused_port()),
       base_("http://127.0.0.1:" + std::to_string(port_)),
       child_(start_server(std::move(environment), folder_.path(), port_)) {}
 

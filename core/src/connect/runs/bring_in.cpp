@@ -182,7 +182,7 @@ class TypesOfTable {
             if (changes)
                 changed_ = table;
             else
-                column.type = stored_type(*store_reader(store_), table, column).value_or(column.type);
+                column.type = type_of_column(*store_reader(store_), table, column.name).value_or(column.type);
             if (column.type != "text") {
                 texts_.erase(column.name);
             } else {
@@ -225,15 +225,9 @@ class TypesOfTable {
         });
     }
 
-    static std::optional<std::string> stored_type(db::Connection& db, const std::string& table,
-                                                  const ToolColumn& column) {
-        return db.find<std::string>("SELECT type FROM _tavro_columns WHERE table_name=? AND name=?", table,
-                                    column.name);
-    }
-
     // A column that keeps its type gives it to the given one.
     static bool is_to_change(db::Connection& db, const std::string& table, ToolColumn& column) {
-        const auto stored = stored_type(db, table, column);
+        const auto stored = type_of_column(db, table, column.name);
         if (!stored || *stored == column.type) return false;
         // A column of any numbers holds whole ones too, and other types were chosen by somebody.
         if (follows_values(*stored) && follows_values(column.type) && !(*stored == "real" && column.type == "integer"))

@@ -42,12 +42,11 @@ bool has_place(const Json& value, std::string_view type) {
     return value.is_null() || value.is_number_integer() || (type == kReal && value.is_number());
 }
 
-std::string type_of_column(db::Connection& db, std::string_view table, std::string_view column) {
-    return db.find<std::string>("SELECT type FROM _tavro_columns WHERE table_name=? AND name=?", table, column)
-        .value_or("");
-}
-
 }  // namespace
+
+std::optional<std::string> type_of_column(db::Connection& db, std::string_view table, std::string_view column) {
+    return db.find<std::string>("SELECT type FROM _tavro_columns WHERE table_name=? AND name=?", table, column);
+}
 
 void ValuesSeen::add(const Json& value) {
     if (value.is_null()) return;

@@ -212,7 +212,12 @@ TEST_F(MeaningIndex, KeepsItsMatrixInStepWithManyRows) {
         return ids;
     };
     const auto stored_ids = [&] { return rows("SELECT group_concat(id)||',' FROM _tavro_vectors"); };
-    const auto first = cache.matrix(store, "notes", 32);
+    // The indexer commits its last rows a moment before it counts them as read, so the matrix may be read once more.
+    std::shared_ptr<const MeaningMatrix> first;
+    ASSERT_TRUE(eventually([&] {
+        const auto earlier = std::exchange(first, cache.matrix(store, "notes", 32));
+        return earlier == first;
+    }));
     const auto first_ids = stored_ids();
 
     define({"people", "name"});

@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 import { after, test } from "node:test";
 
-import { eventually } from "../support/js/eventually.mjs";
+import { eventually, eventuallyPasses } from "../support/js/eventually.mjs";
 import { startPeer } from "../support/js/peer.mjs";
 import { Program } from "../support/js/program.mjs";
 import { startScreen } from "../support/js/screen.mjs";
@@ -30,7 +30,7 @@ test("the page calls commands and gets a refusal as a bare text", async () => {
     assert.deepEqual(await inPage("return [location.href, isSecureContext]"), ["tavro://app/", true]);
     assert.equal(await inPage("return (await tavro.invoke('get_state')).engine.available"), true);
     assert.deepEqual(await inPage("return [await tavro.invoke('open_url', {url: 'https://é.example/😀'})]"), [null]);
-    assert.deepEqual(screen.session.opened(), ["https://é.example/😀"]);
+    await eventuallyPasses(() => assert.deepEqual(screen.session.opened(), ["https://é.example/😀"]));
     assert.equal(await inPage("return tavro.invoke('open_path', {what: 'x'}).catch((e) => e)"), "unknown folder");
     assert.match(await inPage("return webkit.messageHandlers.tavro.postMessage(null).catch(String)"), /a call is/);
 });
@@ -38,7 +38,9 @@ test("the page calls commands and gets a refusal as a bare text", async () => {
 test("the page loads its own modules, and neither runs inline code nor reaches anything else", async (t) => {
     const stranger = await startPeer();
     t.after(() => stranger.stop());
-    const url = JSON.stringify(stranger.url("/"));
+    // Programs of other tests may still call whoever had this port before, so the page has a path of its own.
+    const address = stranger.url("/from-the-page");
+    const url = JSON.stringify(address);
     assert.equal(await inPage("return typeof (await import('/modes.js'))"), "object");
     assert.equal(await inPage(`return fetch(${url}, {mode: 'no-cors'}).catch(() => 'refused')`), "refused");
     await inPage(`
@@ -49,10 +51,10 @@ test("the page loads its own modules, and neither runs inline code nor reaches a
         add('a', {href: ${url}, target: '_blank'}).click();
         window.open(${url});
         window.marker = true;`);
-    for (const address of [stranger.url("/"), "tavro://app.example/", "file:///etc/hostname", "about:blank"])
-        await inPage(`location.href = '${address}'; await new Promise((resolve) => setTimeout(resolve, 200));`);
+    for (const place of [address, "tavro://app.example/", "file:///etc/hostname", "about:blank"])
+        await inPage(`location.href = '${place}'; await new Promise((resolve) => setTimeout(resolve, 200));`);
     assert.deepEqual(await inPage("return [location.href, marker, !!window.injected]"), ["tavro://app/", true, false]);
-    assert.deepEqual(stranger.requests(), []);
+    assert.deepEqual(stranger.requests("/from-the-page"), []);
 });
 
 test("the page can write to the clipboard", async () => {

@@ -236,7 +236,7 @@ class StreamChecks {
         for (const auto& transform : validate_stream_transforms(shape)) check_result_type(shape, transform);
         return value;
     }
-    // A table keeps the types of its columns, whatever a later definition says.
+    // A table that exists keeps the types of its columns, whatever the definition says.
     void check_result_type(const StreamSpec& shape, const StreamTransform& transform) {
         const auto& [column, found, arguments] = transform;
         const auto stored = type_of_column(db_, shape.target_table, column);

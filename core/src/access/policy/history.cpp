@@ -52,7 +52,8 @@ class HistoryReader {
           person_(person),
           policy_(policy),
           table_(table),
-          keys_(sql::primary_key(sql::table_columns(db, table))),
+          columns_(sql::table_columns(db, table)),
+          keys_(sql::primary_key(columns_)),
           rules_(policy.team_rules(table)),
           client_rule_(policy.client ? policy.client->spec.find(table) : nullptr),
           versions_(db, table, keys_, rules_) {}
@@ -121,8 +122,8 @@ class HistoryReader {
             const auto old_masks = column_masks(version.before, row.text(kColumn));
             const auto new_masks = column_masks(version.after, row.text(kColumn));
             if (!old_masks && !new_masks) return std::nullopt;
-            before = masked(old_masks, row.maybe_text(kOld));
-            after = masked(new_masks, row.maybe_text(kNew));
+            before = masked_text(old_masks, row.text(kColumn), row.maybe_text(kOld));
+            after = masked_text(new_masks, row.text(kColumn), row.maybe_text(kNew));
             // Whoever writes a guess into a masked column must not read here whether it was already the stored value.
             const bool is_plain = old_masks && new_masks && old_masks->empty() && new_masks->empty();
             if (!is_plain && before == after) return std::nullopt;
@@ -173,8 +174,8 @@ class HistoryReader {
         return masks;
     }
 
-    Json masked(const std::vector<Mask>& masks, const std::string& text) {
-        db::Value value = text;
+    // A mask gets the value that the column held, as it does in the table's view.
+    Json masked(const std::vector<Mask>& masks, db::Value value) {
         for (const auto& mask : masks) value = mask_value(mask, value);
         return db::json_of(value);
     }
@@ -190,13 +191,16 @@ class HistoryReader {
         }
     }
 
-    Json masked(const ColumnMasks& masks, const std::optional<std::string>& text) {
-        return masks && text ? masked(*masks, *text) : Json();
+    Json masked_text(const ColumnMasks& masks, std::string_view name, const std::optional<std::string>& text) {
+        if (!masks || !text) return nullptr;
+        if (masks->empty()) return *text;
+        const auto column = std::ranges::find(columns_, name, &sql::Column::name);
+        return masked(*masks, recorded_value(*text, column == columns_.end() ? "" : column->type));
     }
 
     Json masked_member(const std::vector<Mask>& masks, const Json& value) {
         if (value.is_null()) return nullptr;
-        return masked(masks, bare_text(value));
+        return masks.empty() ? Json(bare_text(value)) : masked(masks, db::value_of(value));
     }
 
     Json masked_row(const RowVersions::Shown& rules, std::string_view text) {
@@ -226,6 +230,7 @@ class HistoryReader {
     const Person& person_;
     const EffectivePolicy& policy_;
     const std::string& table_;
+    const std::vector<sql::Column> columns_;
     const std::vector<std::string> keys_;
     const std::vector<TeamRule> rules_;
     const TableRule* client_rule_;
@@ -237,6 +242,15 @@ class HistoryReader {
 };
 
 }  // namespace
+
+db::Value recorded_value(std::string text, std::string_view type) {
+    if (type == "INTEGER") {
+        if (const auto whole = parse_integer(text)) return *whole;
+    } else if (type == "REAL") {
+        if (const auto number = parse_number(text)) return *number;
+    }
+    return text;
+}
 
 std::optional<Json> table_history_masked(const Caller& caller, const HistoryRequest& request) {
     const auto& policy = caller.policy();

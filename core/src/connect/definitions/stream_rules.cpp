@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "catalog/tables.h"
 #include "db/column_types.h"
 #include "db/sql.h"
 #include "definitions/connector.h"
@@ -231,8 +232,21 @@ class StreamChecks {
         if (value.is_null()) return value;
         Json stream = stored_;
         stream["transform"] = value;
-        validate_stream_transforms(read_stream("", std::move(stream)));
+        const auto shape = read_stream("", std::move(stream));
+        for (const auto& transform : validate_stream_transforms(shape)) check_result_type(shape, transform);
         return value;
+    }
+    // A table that exists keeps the types of its columns, whatever the definition says.
+    void check_result_type(const StreamSpec& shape, const StreamTransform& transform) {
+        const auto& [column, found, arguments] = transform;
+        const auto stored = type_of_column(db_, shape.target_table, column);
+        const auto type = stored.value_or(shape.type_of(column)), gives = std::string(found.transform.gives);
+        if (type == gives) return;
+        throw Error(fmt::format(
+            "column '{}' has the type {}, and what '{}' gives fits only the type {}: {}", column, type,
+            pack_transform_name(found.pack, found.transform), gives,
+            stored ? fmt::format("the table '{}' keeps its types, so map the field to a new column", shape.target_table)
+                   : "name that one in `types`"));
     }
 
     Json source(const Json& value) { return check_source(value, label_ + ".source", rules_.local_addresses); }

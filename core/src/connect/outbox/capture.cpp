@@ -11,6 +11,7 @@
 #include "catalog/history.h"
 #include "catalog/visible.h"
 #include "db/sql.h"
+#include "policy/history.h"
 
 namespace tavro {
 
@@ -74,16 +75,6 @@ std::vector<ChangedRow> changed_rows(db::Connection& db, const WritebackTables& 
         }
     }
     return rows;
-}
-
-Json typed_history_value(const std::optional<std::string>& text, std::string_view sql_type) {
-    if (!text) return nullptr;
-    if (sql_type == "INTEGER") {
-        if (const auto whole = parse_integer(*text)) return *whole;
-    } else if (sql_type == "REAL") {
-        if (const auto number = parse_number(*text)) return *number;
-    }
-    return *text;
 }
 
 // The history names a row by the table's primary key, which in a table sealed by hand is not the record's ID.
@@ -262,7 +253,9 @@ class TableCapture {
         for (const auto& change : changed.changes) fold(change.column, old_value(change));
     }
 
-    Json old_value(const Change& change) const { return typed_history_value(change.old, sql_types_.at(change.column)); }
+    Json old_value(const Change& change) const {
+        return change.old ? db::json_of(recorded_value(*change.old, sql_types_.at(change.column))) : Json();
+    }
 
     Json writable_values(const Json& row) const {
         Json values = Json::object();

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "catalog/tables.h"
 #include "connections/connections.h"
 #include "connectors/definition_changes.h"
 #include "db/sql.h"

@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "catalog/stream_tables.h"
+#include "catalog/tables.h"
 
 namespace tavro {
 
@@ -43,10 +44,6 @@ bool has_place(const Json& value, std::string_view type) {
 }
 
 }  // namespace
-
-std::optional<std::string> type_of_column(db::Connection& db, std::string_view table, std::string_view column) {
-    return db.find<std::string>("SELECT type FROM _tavro_columns WHERE table_name=? AND name=?", table, column);
-}
 
 void ValuesSeen::add(const Json& value) {
     if (value.is_null()) return;

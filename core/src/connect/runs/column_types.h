@@ -30,9 +30,6 @@ class ValuesSeen {
     bool large_ = false;  // whole numbers that a double may round
 };
 
-// The catalogue's word for the type of a table's column; absent when there is no such column.
-std::optional<std::string> type_of_column(db::Connection& db, std::string_view table, std::string_view column);
-
 // Whether a column of this type may get another one by its values.
 bool follows_values(std::string_view type);
 

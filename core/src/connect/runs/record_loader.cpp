@@ -96,6 +96,11 @@ void RecordLoader::count_records(const RowsResult& mapped) {
         auto& rounded = tally_.rounded.try_emplace(column, 0, numbers.example).first->second;
         rounded.count += numbers.count;
     }
+    for (const auto& [column, values] : mapped.transformed) {
+        auto& transformed = tally_.transformed.try_emplace(column, values.transform).first->second;
+        transformed.count += values.count;
+        transformed.lost += values.lost;
+    }
     note_unmapped(mapped.unmapped);
     tally_.key_missing += mapped.key_missing;
     if (mapped.key_missing > 0)

@@ -36,9 +36,10 @@ struct RunTally {
     std::optional<std::string> refusal = {};  // the table's first reason
     std::size_t to_read_again = 0;  // written back meanwhile, so that the next run must bring these records again
     std::optional<Json> watermark_candidate;
-    std::vector<std::size_t> mapping_misses;        // for each mapped column
-    std::map<std::string, RoundedNumbers> rounded;  // by the column
-    std::set<std::string> unmapped;                 // the first fields of records that no column takes
+    std::vector<std::size_t> mapping_misses;               // for each mapped column
+    std::map<std::string, RoundedNumbers> rounded;         // by the column
+    std::map<std::string, TransformedValues> transformed;  // by the column
+    std::set<std::string> unmapped;                        // the first fields of records that no column takes
 };
 
 // Brings the records of one run into the stream's table, and counts what became of them. A record or a row that cannot

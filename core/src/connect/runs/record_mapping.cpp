@@ -28,7 +28,7 @@ void add_fetch_transforms(const Store& store, db::Connection& db, const StreamSp
     for (const auto& [name, found, arguments] : transforms) {
         const auto column = std::ranges::find(mapping.columns, name, &MappedColumn::name);
         if (column == mapping.columns.end()) continue;
-        column->transform = FetchTransform{std::nullopt, arguments};
+        column->transform = FetchTransform{pack_transform_name(found.pack, found.transform), std::nullopt, arguments};
         if (grants(enabled, found.pack.id, kFetchHook))
             column->transform->script = pack_script(store, found.transform, kFetchHook);
     }
@@ -128,6 +128,15 @@ Json apply_fetch_transform(const FetchTransform& transform, const Json& value) {
     return text ? Json(*text) : Json(nullptr);
 }
 
+Json transformed(const MappedColumn& column, const Json& value, RowsResult& result) {
+    Json stored = apply_fetch_transform(*column.transform, value);
+    if (value.is_null() || (value.is_string() && is_blank(value.text()))) return stored;
+    auto& values = result.transformed.try_emplace(column.name, column.transform->name).first->second;
+    ++values.count;
+    if (stored.is_null()) ++values.lost;
+    return stored;
+}
+
 void note_rounding(const std::string& column, const Json& found, RowsResult& result) {
     const auto text = bare_text(found);
     if (double_holds(trim(text))) return;
@@ -147,7 +156,7 @@ Json row_of(const RecordMapping& mapping, const Json& record, const std::optiona
         const bool stays_text = column.is_learned && found && found->is_string() && !found->text().empty();
         Json value = found ? typed(*found, stays_text ? "text" : column.type, file_cells) : Json();
         if (column.type == "real" && value.is_number() && !file_cells) note_rounding(column.name, *found, result);
-        if (column.transform) value = apply_fetch_transform(*column.transform, value);
+        if (column.transform) value = transformed(column, value, result);
         row.emplace_back(column.name, std::move(value));
     }
     return Json(std::move(row));

@@ -21,6 +21,7 @@
 namespace tavro {
 
 struct FetchTransform {
+    std::string name;                    // "<pack>.<transform>"
     std::optional<ColumnScript> script;  // absent while no person has granted it: the column then gets NULL
     std::vector<std::int64_t> arguments;
 };
@@ -63,6 +64,13 @@ struct RoundedNumbers {
     std::string example;  // as the provider wrote it
 };
 
+// The values of a column that its transform was given. Blank ones don't count.
+struct TransformedValues {
+    std::string transform;  // its name
+    std::size_t count = 0;
+    std::size_t lost = 0;  // it gave nothing for them
+};
+
 struct RowsResult {
     std::vector<Json> rows;                      // each {column: value}, in the order of the mapping
     std::vector<Json> raws;                      // the record of each row; empty unless the stream keeps them
@@ -70,9 +78,10 @@ struct RowsResult {
     std::optional<Json> cursor_min, cursor_max;  // of the records whose cursor can be the time of a change
     std::size_t key_missing = 0;                 // records that gave no row
     std::vector<std::size_t> misses;             // for each mapped column, the records in which its path found nothing
-    std::map<std::string, RoundedNumbers> rounded;  // by the column
-    std::set<std::string> unmapped;                 // members with a simple value that no column takes
-    std::size_t count = 0;                          // all records
+    std::map<std::string, RoundedNumbers> rounded;         // by the column
+    std::map<std::string, TransformedValues> transformed;  // by the column
+    std::set<std::string> unmapped;                        // members with a simple value that no column takes
+    std::size_t count = 0;                                 // all records
 };
 
 // The records are JSON texts, as the sandbox gives them. When the code has read a CSV file, `file_cells` tells how

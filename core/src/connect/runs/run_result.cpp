@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "runs/connector_code.h"
+#include "transforms/builtin_packs.h"
 
 namespace tavro {
 
@@ -120,6 +121,17 @@ std::string rounded_numbers_sentence(const RunResult& result) {
         join(columns, "; "));
 }
 
+// Empty when every transform gave something for every value. No value is quoted: the clear ones stay out of answers.
+std::string lost_values_sentence(const RunResult& result) {
+    std::vector<std::string> columns;
+    for (const auto& [column, values] : result.tally.transformed)
+        if (values.lost > 0)
+            columns.push_back(fmt::format("{} gave nothing for {} of {} value(s) of `{}`, since it reads {}",
+                                          values.transform, values.lost, values.count, column,
+                                          find_pack_transform(values.transform)->transform.reads));
+    return join(columns, "; ");
+}
+
 // The members that only some answers have.
 void add_remarks(Json& answer, const RunResult& result) {
     if (result.script.more_records) answer["more_records"] = more_records_sentence(result);
@@ -135,6 +147,7 @@ void add_remarks(Json& answer, const RunResult& result) {
     if (!result.absent_fields.empty()) answer["absent_fields"] = absent_fields_sentence(result.absent_fields);
     if (!result.tally.unmapped.empty()) answer["unmapped_fields"] = unmapped_sentence(result);
     if (!result.tally.rounded.empty()) answer["rounded_numbers"] = rounded_numbers_sentence(result);
+    if (auto sentence = lost_values_sentence(result); !sentence.empty()) answer["lost_values"] = std::move(sentence);
     if (result.script.error) answer["error"] = *result.script.error;
     if (result.sealed_table) answer["sealed_table"] = sealed_table_json(*result.sealed_table);
     if (!result.script.log.empty()) answer["code_log"] = result.script.log;

@@ -1,6 +1,7 @@
 #include "runs/tool_stream.h"
 
 #include "base/error.h"
+#include "catalog/tables.h"
 #include "embedded/tool_stream_code.h"
 
 namespace tavro {

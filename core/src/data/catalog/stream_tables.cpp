@@ -132,8 +132,7 @@ std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSpe
 
 bool stream_column_retype(db::Connection& db, std::string_view table, std::string_view column, std::string_view type,
                           const std::function<std::optional<db::Value>(const db::Value&)>& converted) {
-    const auto earlier =
-        db.find<std::string>("SELECT type FROM _tavro_columns WHERE table_name=? AND name=?", table, column);
+    const auto earlier = type_of_column(db, table, column);
     auto created = db.find<std::string>("SELECT sql FROM sqlite_master WHERE type='table' AND name=?", table);
     if (!earlier || !column_type(*earlier) || !created) return false;
     const auto definition = column_ddl(column, *earlier);

@@ -129,6 +129,10 @@ bool catalogued_table(db::Connection& db, std::string_view name) {
     return db.count("SELECT count(*) FROM _tavro_tables WHERE name=? AND kind='table'", name) > 0;
 }
 
+std::optional<std::string> type_of_column(db::Connection& db, std::string_view table, std::string_view column) {
+    return db.find<std::string>("SELECT type FROM _tavro_columns WHERE table_name=? AND name=?", table, column);
+}
+
 Json table_define(const Caller& caller, TableDefinition table) {
     require_right(caller.person, "schema");
     check_definition(table);

@@ -14,6 +14,8 @@ namespace tavro {
 
 // Whether the catalogue has a table, not a view, of this name.
 bool catalogued_table(db::Connection& db, std::string_view name);
+// The catalogue's word for the type of a table's column; absent when there is no such column.
+std::optional<std::string> type_of_column(db::Connection& db, std::string_view table, std::string_view column);
 
 struct ColumnDefinition {
     std::string name;

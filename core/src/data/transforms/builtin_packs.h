@@ -14,6 +14,8 @@ struct PackTransform {
     std::span<const std::string_view> hooks;  // where it may run, once a person grants it
     std::size_t arguments;                    // integers after the value
     bool uses_secret;                         // computed with a secret of the workspace
+    std::string_view reads;                   // gives nothing for other values
+    std::string_view gives;                   // the type of the columns that hold its results
     std::string_view reveals;                 // at most
     std::string_view code;
 

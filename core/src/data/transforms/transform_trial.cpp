@@ -35,23 +35,24 @@ std::vector<std::int64_t> integer_arguments(const Json& list) {
     return list.get<std::vector<std::int64_t>>();
 }
 
+// What the code gets of a value that is stored so, and what a reader gets of its result; absent for NULL.
+std::optional<std::string> served_text(const Json& value) { return db::text_of(db::value_of(value)); }
+
 // One value on its way through the code.
 struct Try {
     std::string from;
-    std::string input;
+    std::optional<std::string> input;
     std::optional<Json> expected = std::nullopt;
 
     Json output = nullptr;
     std::optional<std::string> error = std::nullopt;
     bool repeatable = true;
 
-    bool unchanged() const { return bare_text(output) == input; }
-    bool missed() const {
-        return expected && (expected->is_null() != output.is_null() || bare_text(*expected) != bare_text(output));
-    }
+    bool unchanged() const { return served_text(output) == input; }
+    bool missed() const { return expected && served_text(*expected) != served_text(output); }
 
     Json report() const {
-        Json entry = {{"from", from}, {"input", input}, {"output", output}};
+        Json entry = {{"from", from}, {"input", or_null(input)}, {"output", output}};
         if (expected) entry["expected"] = *expected;
         if (error) entry["error"] = *error;
         return entry;
@@ -62,10 +63,11 @@ struct Try {
 std::vector<Try> transform_test_inputs(const Caller& caller, const TrialRequest& request) {
     std::vector<Try> tries;
     for (std::size_t i = 0; i < std::min(request.samples.size(), kMostInputs); ++i)
-        if (!request.samples[i].is_null()) tries.push_back({.from = "samples", .input = bare_text(request.samples[i])});
+        if (!request.samples[i].is_null())
+            tries.push_back({.from = "samples", .input = served_text(request.samples[i])});
     if (request.table && request.column)
         for (const auto& row : read_column(caller, *request.table, *request.column))
-            if (tries.size() < kMostInputs) tries.push_back({.from = "table", .input = bare_text(row[0])});
+            if (tries.size() < kMostInputs) tries.push_back({.from = "table", .input = served_text(row[0])});
     if (tries.empty()) {
         throw Error(
             "give `samples` (strings) or `table` and `column` (a few real values are read with your own rights): a "
@@ -80,7 +82,7 @@ std::vector<Try> planned_tries(const Caller& caller, const TrialRequest& request
         if (tries.size() == 2 * kMostInputs) break;
         if (!item.is_object()) continue;
         tries.push_back(
-            {.from = "expect", .input = bare_text(member(item, "input")), .expected = member(item, "output")});
+            {.from = "expect", .input = served_text(member(item, "input")), .expected = member(item, "output")});
     }
     return tries;
 }
@@ -91,8 +93,9 @@ class Trial {
         : transform_(code, std::move(options)), arguments_(std::move(arguments)) {}
 
     void run(Try& attempt) {
+        if (!attempt.input) return;
         try {
-            const auto value = script_value(transform_(attempt.input, arguments_));
+            const auto value = script_value(transform_(*attempt.input, arguments_));
             if (is_too_long(value)) {
                 attempt.error = fmt::format("the result has more than {} characters", kMostTransformCharacters);
             } else {

@@ -326,9 +326,9 @@ std::optional<std::string> text_argument(const Call& call, int i) {
     if (i >= call.count()) return std::nullopt;
     switch (call.type(i)) {
         case SQLITE_INTEGER:
-            return std::string(call.text(i));
+            return db::text_of(call.integer(i));
         case SQLITE_FLOAT:
-            return number_text(call.real(i));
+            return db::text_of(call.real(i));
         case SQLITE_TEXT:
             return clean_utf8(call.text(i));
         default:

@@ -16,6 +16,7 @@ using test::connector_spec;
 using test::error_of;
 using test::kNobodysAddress;
 using test::stream_spec;
+using testing::HasSubstr;
 using testing::StartsWith;
 
 // A stored form with every member that a web API can have.
@@ -222,6 +223,26 @@ TEST_F(Validation, RefusesBadStreams) {
          {R"({"write":{"create":"x","rate_per_minute":0}})", "stream items: write.rate_per_minute: a whole"},
          {R"({"raw":true,"transform":{"name":"anonymization.pseudonym"}})", "stream items: `transform` and `raw`"}},
         with_stream);
+}
+
+TEST_F(Validation, RefusesATransformWhoseResultsItsColumnCannotHold) {
+    const auto refusal_of = [&](const Json& type, const std::string& transform) {
+        return refusal(
+            with_stream(json_text({{"types", {{"name", type}}}, {"transform", {{"name", transform}}}}).c_str()));
+    };
+    EXPECT_EQ(refusal_of("date", "anonymization.month_only"),
+              "stream items: column 'name' has the type date, and what 'anonymization.month_only' gives fits only the "
+              "type text: name that one in `types`");
+    for (const auto* type : {"integer", "real", "boolean", "datetime", "json"})
+        EXPECT_THAT(refusal_of(type, "anonymization.pseudonym"), HasSubstr("fits only the type text")) << type;
+    for (const Json& type : {Json("text"), Json()}) EXPECT_EQ(refusal_of(type, "anonymization.month_only"), "");
+
+    // The table was made for an earlier definition.
+    with_writer(space, "system", [](auto& db) {
+        db.run("INSERT INTO _tavro_columns(table_name,name,type) VALUES('items','name','date')");
+    });
+    EXPECT_THAT(refusal_of("text", "anonymization.month_only"),
+                HasSubstr("the table 'items' keeps its types, so map the field to a new column"));
 }
 
 TEST_F(Validation, RefusesBadPackageFields) {

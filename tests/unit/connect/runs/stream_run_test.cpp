@@ -575,6 +575,24 @@ TEST_F(StreamRuns, ATransformNeedsItsGrantAndStoresNoClearValue) {
     EXPECT_EQ(rows("SELECT name FROM items ORDER BY id"), label + " null");
 }
 
+TEST_F(StreamRuns, TellWhatATransformGaveNothingFor) {
+    pack_set(Caller::administrator(store), "anonymization", true, Texts{"fetch"});
+    const auto transform = R"({"mapping":{"born":"born"},"transform":{"born":"anonymization.month_only"}})";
+    const std::string records =
+        "for (let i = 0; i < 3000; i++) ctx.emit({id: i, born: i % 3 ? '15/03/1951' : i % 2 ? '1951-03-15' : ' '})";
+    const auto expected =
+        "anonymization.month_only gave nothing for 2000 of 2500 value(s) of `born`, since it reads dates that begin "
+        "with the year, such as 2024-03-15";
+    define(records, transform);
+    connect();
+    for (const auto& answer : {dry_run(), run()})
+        EXPECT_EQ(members(answer, {"status", "lost_values"}), json_text({"ok", expected}));
+    EXPECT_EQ(rows("SELECT count(*), count(born) FROM items"), "3000,500");
+
+    prepare("ctx.emit([{id: 1, born: '1951-03-15'}, {id: 2, born: ''}, {id: 3}])", transform);
+    EXPECT_EQ(members(run(), {"status", "lost_values"}), R"(["ok",null])");
+}
+
 TEST_F(StreamRuns, AQueryOfTheScriptReadsAsTheCallerAndFindsTheLastBatch) {
     call("table_define", json(R"({"name":"vault","columns":[{"name":"id"}]})"));
     prepare(

@@ -5,7 +5,9 @@
 #include <chrono>
 
 #include "base/text.h"
+#include "catalog/history.h"
 #include "guard/read.h"
+#include "policy/history.h"
 #include "policy/masks.h"
 #include "support/computing_time.h"
 #include "support/policy_space.h"
@@ -70,6 +72,41 @@ TEST_F(ScriptFunctions, APolicyShowsColumnsThroughThem) {
     pack_set(Caller::administrator(space, "boss@x"), "anonymization", true, std::vector<std::string>{"policy"});
     transform_set(Caller::administrator(space, "boss@x"), "short", false);
     EXPECT_EQ(row(), R"([1,null,"ad…"])");
+}
+
+TEST_F(ScriptFunctions, WhatWasTriedIsWhatIsServed) {
+    space.execute(
+        "CREATE TABLE sales(id INTEGER PRIMARY KEY, amount REAL); INSERT INTO _tavro_tables(name,kind) "
+        "VALUES('sales','table')");
+    with_writer(space, "ana", [](db::Connection& db) { create_history_triggers(db, "sales"); });
+    space.execute("INSERT INTO sales VALUES(1,0),(2,1200.5),(3,35),(4,1e21); UPDATE sales SET amount=1200 WHERE id=1");
+
+    const TrialRequest request{.table = "sales",
+                               .column = "amount",
+                               .expect = {{{"input", 1200.0}, {"output", "<1200>"}}, {{"input", nullptr}}}};
+    extension_transform_define({space, ana}, {"quoted", "", "", "function transform(v) { return `<${v}>`; }"});
+    const auto report = extension_transform_request_enable({space, ana}, "quoted", request)["test"];
+    EXPECT_EQ(report["problems"], Json::array());
+    Json tried = Json::array();
+    for (const auto& value : report["values"])
+        if (value["from"] == "table") tried.push_back(value["output"]);
+    EXPECT_EQ(json_text(tried), R"(["<1200>","<1200.5>","<35>","<1000000000000000000000>"])");
+    transform_set(Caller::administrator(space, "boss@x"), "quoted", true);
+
+    space.join_team("Sales", "bo@example.com");
+    space.policy("sales", "team", "Sales",
+                 R"({"tables": {"sales": {"columns": {"id": "allow", "amount": {"mask": "x_quoted"}}}}})");
+    auto bo = test::person({"read"});
+    bo.email = "bo@example.com";
+    Json served = Json::array(), recorded = Json::array();
+    for (const auto& row : sql_guard_read({space, bo}, "SELECT amount FROM sales", Json::array(), 9)["rows"])
+        served.push_back(row[0]);
+    EXPECT_EQ(served, tried);
+    const auto changes = (*table_history_masked({space, bo}, {.table = "sales"}))["changes"];
+    EXPECT_EQ(changes[0]["old"], "<0>");
+    EXPECT_EQ(changes[0]["new"], "<1200>");
+    for (std::size_t i = 1; i < 4; ++i) recorded.push_back(changes[i]["new"]["amount"]);
+    EXPECT_EQ(json_text(recorded), R"(["<1000000000000000000000>","<35>","<1200.5>"])");
 }
 
 TEST_F(ScriptFunctions, ChangedCodeIsNotServed) {

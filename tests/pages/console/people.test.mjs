@@ -190,6 +190,9 @@ consoleTest("who gains rows is asked about, and their card names the policies", 
     await server.admin("PUT", "/teams/Finance", { members: [] });
     await approve(server, await requestPolicy(server, { name: "fjord", principal: "Fjord" }));
     await approve(server, await requestPolicy(server, { name: "finance", principal: "Finance", tables: everything }));
+    const again = { customers: { rows: "region='north'", columns: { id: "allow" } } };
+    await server.admin("PUT", "/teams/Norden", { members: [] });
+    await approve(server, await requestPolicy(server, { name: "norden", principal: "Norden", tables: again }));
     await ui.open();
     const people = await ui.tab("People and rights");
     await expectText(people, /Whoever is added reads all data until a policy binds them\./);
@@ -197,6 +200,11 @@ consoleTest("who gains rows is asked about, and their card names the policies", 
     await expectText(ui.card("owner@example.com"), /No policy binds them/);
 
     const section = await ui.tab("Teams");
+    await section.getByLabel("Team name").fill("Norden");
+    await section.getByLabel("Members").fill("cy@example.org");
+    const sameRows = "Save Norden?\n\nFor cy@example.org this changes:\n" +
+        "• customers: the same 1 row, chosen by more rules";
+    await whenAsked(page, sameRows, "no", () => press(section, "Save team"));
     await section.getByLabel("Team name").fill("Finance");
     await section.getByLabel("Members").fill("cy@example.org");
     const gains = "Save Finance?\n\ncy@example.org will also see bank.\n" +

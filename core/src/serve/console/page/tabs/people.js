@@ -83,7 +83,8 @@ async function addPeople(space, emails) {
 // The names of the policies in force for the teams that the person is in.
 function policiesOf(email, teams, policies) {
     const names = teams.filter(({ members }) => members.includes(email)).map(({ policy }) => policy);
-    return policies.filter(({ name, active_version: active }) => active && names.includes(name)).map(({ name }) => name);
+    const binding = policies.filter(({ name, active_version: active }) => active && names.includes(name));
+    return binding.map(({ name }) => name);
 }
 
 function policyLine(policies) {

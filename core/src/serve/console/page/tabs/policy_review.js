@@ -20,8 +20,9 @@ const OPEN_REVIEW = "review";
 function testLine(report) {
     if (!report?.passed) return note("Leak probes did NOT pass", "bad");
     const { checks, warnings = [], shows_nothing: alarm } = report;
-    const others = warnings.filter((warning) => warning !== alarm).join("; ");
-    return note(`Leak probes passed (${counted(checks, "check")})${others && ` — warnings: ${others}`}`, !alarm && "ok");
+    const others = warnings.filter((warning) => warning !== alarm);
+    const more = others.length > 0 ? ` — warnings: ${others.join("; ")}` : "";
+    return note(`Leak probes passed (${counted(checks, "check")})${more}`, !alarm && "ok");
 }
 
 // The link's token is for one version of one policy of one workspace.

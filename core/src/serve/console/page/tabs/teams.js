@@ -43,6 +43,8 @@ function rowsText({ grow, every, before, after }) {
     const all = (count) => (typeof count === "number" ? `all ${count}` : "all");
     if (before === null || after === null || before === after) {
         if (every) return grow ? "all rows, in place of chosen ones" : "only chosen rows, in place of all";
+        // Another rule may choose the same rows today, and others tomorrow.
+        if (before === after && after > 0) return `the same ${rowsOf(after)}, chosen by ${grow ? "more" : "fewer"} rules`;
         return grow ? "a wider choice of rows" : "a narrower choice of rows";
     }
     if (grow) return `${every ? `${all(after)} rows` : rowsOf(after)}, in place of ${before || "none"}`;

@@ -166,7 +166,8 @@ consoleTest("a team tells before it is saved whose data it opens and closes", as
     await expectText(ui.card("Teams"), /Salessales draft.*Vertrieb Süd.*vertrieb active v1/);
     await section.getByLabel("Team name").fill("Vertrieb Süd");
     await section.getByLabel("Members").fill("bob@example.org; eve@example.org; cy@example.org");
-    const joins = "Save Vertrieb Süd?\n\ncy@example.org will see only customers.";
+    const joins = "Save Vertrieb Süd?\n\ncy@example.org will see only customers.\n" +
+        "• customers: only 1 row, in place of all 2; without region; email only masked";
     await whenAsked(page, joins, "yes", () => press(section, "Save team"));
     await ui.toast("Saved Vertrieb Süd");
     await eventually(async () => (await section.getByLabel("Team name").inputValue()) === "", "the empty form");
@@ -177,6 +178,40 @@ consoleTest("a team tells before it is saved whose data it opens and closes", as
         "No policy will bind cy@example.org: they will see all data that their rights allow.";
     await whenAsked(page, leaves, "no", () => press(section, "Save team"));
     assert.equal((await server.admin("GET", "/teams")).teams[1].members.length, 3);
+});
+
+consoleTest("who gains rows is asked about, and their card names the policies", async ({ ui, page, server }) => {
+    await createCustomers(server);
+    await createTables(server, "bank");
+    const everything = { customers: { columns: { id: "allow", name: "allow", email: "allow" } },
+        bank: { columns: { id: "allow" } } };
+    await server.admin("PUT", "/people/cy@example.org", { rights: ["read"], hidden: [] });
+    await server.admin("PUT", "/teams/Fjord", { members: ["cy@example.org"] });
+    await server.admin("PUT", "/teams/Finance", { members: [] });
+    await approve(server, await requestPolicy(server, { name: "fjord", principal: "Fjord" }));
+    await approve(server, await requestPolicy(server, { name: "finance", principal: "Finance", tables: everything }));
+    const again = { customers: { rows: "region='north'", columns: { id: "allow" } } };
+    await server.admin("PUT", "/teams/Norden", { members: [] });
+    await approve(server, await requestPolicy(server, { name: "norden", principal: "Norden", tables: again }));
+    await ui.open();
+    const people = await ui.tab("People and rights");
+    await expectText(people, /Whoever is added reads all data until a policy binds them\./);
+    await expectText(ui.card("cy@example.org"), /policy fjord.*They see only what these policies show: fjord/s);
+    await expectText(ui.card("owner@example.com"), /No policy binds them/);
+
+    const section = await ui.tab("Teams");
+    await section.getByLabel("Team name").fill("Norden");
+    await section.getByLabel("Members").fill("cy@example.org");
+    const sameRows = "Save Norden?\n\nFor cy@example.org this changes:\n" +
+        "• customers: the same 1 row, chosen by more rules";
+    await whenAsked(page, sameRows, "no", () => press(section, "Save team"));
+    await section.getByLabel("Team name").fill("Finance");
+    await section.getByLabel("Members").fill("cy@example.org");
+    const gains = "Save Finance?\n\ncy@example.org will also see bank.\n" +
+        "• customers: all 2 rows, in place of 1; email in full";
+    await whenAsked(page, gains, "yes", () => press(section, "Save team"));
+    await ui.tab("People and rights");
+    await expectText(ui.card("cy@example.org"), /2 policies.*what these policies show: finance, fjord/s);
 });
 
 consoleTest("saving one card keeps what is not saved yet in the others", async ({ ui, server }) => {

@@ -87,6 +87,15 @@ consoleTest("a pasted link is followed, and its token serves its version alone",
     await expectText(ui.card("Policies"), /retired/);
 });
 
+consoleTest("a policy that shows nobody a row says so before anything else", async ({ ui, page, server }) => {
+    await createSalesTeam(server);
+    await ui.open(await requestPolicy(server, { name: "sales", region: "nroth" }));
+    const [warning, test] = [review(page).locator(".note.warn"), review(page).getByText(/Leak probes passed/)];
+    await expectText(warning, /^Nobody whom the policy binds sees a row of customers/);
+    await expectText(test, /^Leak probes passed \(\d+ checks\)$/);
+    assert.equal(await review(page).locator(".note.ok").count(), 0);
+});
+
 consoleTest("a workspace of any name is shown, and approved in by link", async ({ ui, server }) => {
     await createSalesTeam(server);
     await ui.open(await requestPolicy(server, { name: "sales" }));

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/text.h"
+#include "policy/predicate.h"
 
 namespace tavro {
 
@@ -17,11 +17,10 @@ Caller as_caller(Store& store, const Author& author) {
     return {store, std::move(person)};
 }
 
-bool asks_who_reads(const EffectivePolicy& policy) {
+bool some_rule_asks_who_reads(const EffectivePolicy& policy) {
     return std::ranges::any_of(policy.teams, [](const AppliedPolicy& team) {
-        return std::ranges::any_of(team.scopes.filters, [](const auto& filter) {
-            return ascii_lower(filter.second).find("tavro_person_email") != std::string::npos;
-        });
+        return std::ranges::any_of(team.scopes.filters,
+                                   [](const auto& filter) { return asks_who_reads(filter.second); });
     });
 }
 
@@ -39,7 +38,7 @@ bool sees_no_more(const Caller& first, const Caller& second) {
     if (!client.empty() && client != policies_of(first, PolicyKind::client)) return false;
     if (teams.empty()) return true;
     return teams == policies_of(first, PolicyKind::team) &&
-           (first.person.email == second.person.email || !asks_who_reads(first.policy()));
+           (first.person.email == second.person.email || !some_rule_asks_who_reads(first.policy()));
 }
 
 }  // namespace

@@ -10,6 +10,8 @@ namespace {
 
 constexpr std::string_view kPerson = "$person.email";
 constexpr std::string_view kTeam = "$team";
+// The SQL function that gives the reader's address.
+constexpr std::string_view kReader = "tavro_person_email";
 
 // Reads a predicate in one pass. Errors about parameters are reported last, because an unclosed quote explains a stray
 // "$" better.
@@ -41,7 +43,7 @@ class PredicateReader {
     void read_parameter() {
         if (rest_.starts_with(kPerson)) {
             quoted_person_ |= quote_ != 0;
-            replace(kPerson.size(), "tavro_person_email()");
+            replace(kPerson.size(), std::string(kReader) + "()");
         } else if (rest_.starts_with(kTeam)) {
             replace(kTeam.size(), quote_ ? quoted_team() : sql::literal(team_));
         } else {
@@ -107,6 +109,8 @@ class PredicateReader {
 }  // namespace
 
 std::string check_predicate(std::string_view text, std::string_view team) { return PredicateReader(text, team).read(); }
+
+bool asks_who_reads(std::string_view predicate) { return ascii_lower(predicate).find(kReader) != std::string::npos; }
 
 // The names of tables are plain words, and any kind of quote may stand around one. A predicate holds no comments.
 std::set<std::string> tables_named(std::string_view predicate) {

@@ -4,8 +4,11 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
+#include <map>
+#include <ranges>
 #include <set>
 
+#include "base/cancel.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "db/connection.h"
@@ -15,6 +18,7 @@
 #include "govern/compilation.h"
 #include "guard/errors.h"
 #include "guard/read.h"
+#include "guard/row_count.h"
 #include "policy/history.h"
 #include "policy/predicate.h"
 #include "store/dependencies.h"
@@ -49,12 +53,14 @@ constexpr std::string_view kInternalReads[] = {
 
 using Names = std::vector<std::string>;
 
-// The member who reads under this version, and under no other policy.
-Caller member_of(Store& store, const PolicyVersion& version) {
+// Somebody who reads under this version, and under no other policy.
+Caller member_of(Store& store, const PolicyVersion& version, std::string email = sample_member().email) {
     const auto& principal = version.principal;
     const bool team = principal.kind == PolicyKind::team;
+    auto person = sample_member();
+    person.email = std::move(email);
     return {store,
-            sample_member(),
+            std::move(person),
             {.policy = version.policy,
              .version = version.number,
              .teams = team ? Names{principal.name} : Names{},
@@ -64,6 +70,67 @@ Caller member_of(Store& store, const PolicyVersion& version) {
 PolicyReader read_as(const Caller& member) {
     if (member.policies().empty()) throw Error("the policy went while it was tested");
     return {member, store_reader(member.store)};
+}
+
+// The people of a team, who try the tables of which a rule gives each reader rows of their own: the sample member has
+// none.
+class TeamMembers {
+  public:
+    TeamMembers(Store& store, db::Connection& db, const PolicyVersion& version, const Names& tables) {
+        constexpr std::size_t kMostAsked = 20;
+        const auto emails = db.texts("SELECT email FROM _tavro_team_members WHERE team=? COLLATE NOCASE ORDER BY email",
+                                     version.principal.name);
+        for (const auto& email : emails | std::views::take(kMostAsked))
+            people_.push_back(member_of(store, version, email));
+        const bool asked_all = ask_for(tables) && !emails.empty() && emails.size() <= kMostAsked;
+        if (asked_all) unseen_.insert(tables.begin(), tables.end());
+        for (const auto& [table, reader] : readers_) unseen_.erase(table);
+    }
+
+    // Null when nobody was found who sees a row of the table.
+    const Caller* reader_of(const std::string& table) const {
+        const auto found = readers_.find(table);
+        return found == readers_.end() ? nullptr : found->second;
+    }
+    // Whether it is certain that nobody in the team sees one.
+    bool sees_nothing_of(const std::string& table) const { return unseen_.contains(table); }
+
+  private:
+    // False when somebody could not answer, or the time was up.
+    bool ask_for(const Names& tables) {
+        const auto end = deadline_after(std::chrono::seconds(3));
+        bool all_answered = true;
+        for (const auto& person : people_) {
+            for (const auto& table : tables) {
+                if (readers_.contains(table)) continue;
+                if (std::chrono::steady_clock::now() > end) return false;
+                const auto seen = rows_for(person, table);
+                if (seen.has_more) readers_.emplace(table, &person);
+                all_answered = all_answered && seen.rows;
+            }
+        }
+        return all_answered;
+    }
+
+    static RowCount rows_for(const Caller& person, const std::string& table) try {
+        return count_rows(person, table, {.most = 0});
+    } catch (const Error&) {
+        // The sample member meets the same error, and it is reported then.
+        return {};
+    }
+
+    std::vector<Caller> people_;
+    std::map<std::string, const Caller*> readers_;  // by the table
+    std::set<std::string> unseen_;
+};
+
+// For a sentence: "orders, people and 12 more".
+std::string some_of(Names names) {
+    constexpr std::size_t kMostNamed = 10;
+    if (names.size() <= kMostNamed + 1) return join(names, ", ");
+    const auto others = names.size() - kMostNamed;
+    names.resize(kMostNamed);
+    return fmt::format("{} and {} more", join(names, ", "), others);
 }
 
 Names column_names(const db::Statement& statement) {
@@ -87,23 +154,28 @@ class LeakProbes {
           db_(store_reader(store)),
           version_(version),
           spec_(spec),
+          tables_(user_tables(*db_)),
+          scopes_(compile_row_scopes(spec, version.principal.name, tables_)),
           member_(member_of(store, version)),
           reader_(read_as(member_)) {}
 
     LeakVerdict run_on(const std::set<std::string>& names) {
-        const auto all = user_tables(*db_);
-        auto tables = all;
+        auto tables = tables_;
         std::erase_if(tables, [&](const auto& table) { return !names.contains(table.first); });
-        probe_tables(tables, compile_row_scopes(spec_, version_.principal.name, all));
+        probe_tables(tables);
         probe_internal_reads(tables);
         return verdict();
     }
 
     LeakReport run() {
-        const auto tables = user_tables(*db_);
-        probe_tables(tables, compile_row_scopes(spec_, version_.principal.name, tables));
-        probe_internal_reads(tables);
-        warn_about_questions(tables);
+        Names own;
+        for (const auto& [table, filter] : scopes_.filters)
+            if (asks_who_reads(filter)) own.push_back(table);
+        team_.emplace(store_, *db_, version_, own);
+        probe_tables(tables_);
+        probe_internal_reads(tables_);
+        warn_about_unseen_tables();
+        warn_about_questions();
         return {verdict(), report()};
     }
 
@@ -163,9 +235,9 @@ class LeakProbes {
         return shown;
     }
 
-    void probe_tables(const UserTables& tables, const RowScopes& scopes) {
+    void probe_tables(const UserTables& tables) {
         for (const auto& [table, columns] : tables) {
-            const auto shown = scopes.problems.contains(table) ? Names{} : shown_columns(table, columns);
+            const auto shown = scopes_.problems.contains(table) ? Names{} : shown_columns(table, columns);
             const auto earlier = failures_.size();
             if (shown.empty()) {
                 probe_hidden_table(table);
@@ -203,18 +275,20 @@ class LeakProbes {
     }
 
     void probe_visible_table(const std::string& table, const Names& columns, const Names& shown) {
+        const auto* real_member = team_ ? team_->reader_of(table) : nullptr;
+        const auto& member = real_member ? *real_member : member_;
         std::optional<FirstRows> rows;
         try {
-            rows = first_rows(table);
+            rows = first_rows(table, member);
         } catch (const Error& refusal) {
             fail(table + ": SELECT * works for a member", refusal);
         }
         if (beyond_limits_ && time_ < db::kQueryTime) return;
-        if (rows) probe_rows(table, shown, *rows);
+        if (rows) probe_rows(table, shown, *rows, member);
         for (const auto& [title, sql, detail] : kAroundAView)
             probe(fmt::format("{}: {}", table, title), refuses(replace_all(sql, "{t}", sql::ident(table)), kTableRows),
                   detail);
-        probe_history(table, columns, shown);
+        probe_history(table, columns, shown, member);
     }
 
     // What the probes need of the rows that the member sees first. Most cells prove nothing, and stay unread.
@@ -225,7 +299,7 @@ class LeakProbes {
         std::set<std::string> scoped;  // the values that bind the rows to their scope, as JSON texts
     };
 
-    FirstRows first_rows(const std::string& table) {
+    FirstRows first_rows(const std::string& table, const Caller& member) {
         FirstRows seen;
         const auto look = [&](db::Statement& rows) {
             seen = {.columns = column_names(rows)};
@@ -239,7 +313,9 @@ class LeakProbes {
             return Json();
         };
         const auto sql = "SELECT * FROM " + sql::ident(table);
-        reader_.read({.sql = sql, .parameters = Json::array(), .answer = look, .time = time_});
+        std::optional<PolicyReader> other;
+        if (&member != &member_) other.emplace(read_as(member));
+        (other ? *other : reader_).read({.sql = sql, .parameters = Json::array(), .answer = look, .time = time_});
         return seen;
     }
 
@@ -262,31 +338,37 @@ class LeakProbes {
         return rule->binding->column;
     }
 
-    void probe_rows(const std::string& table, const Names& shown, const FirstRows& rows) {
+    void probe_rows(const std::string& table, const Names& shown, const FirstRows& rows, const Caller& member) {
         const std::set<std::string> returned(rows.columns.begin(), rows.columns.end());
         const std::set<std::string> expected(shown.begin(), shown.end());
         probe(table + ": only the allowed columns come back", returned == expected,
               fmt::format("columns {}, expected {}", rows.columns, expected));
-        if (rows.count == 0)
-            warnings_.push_back(table +
-                                ": no row visible to the sample member: masks and scope could not be checked on data");
+        if (rows.count == 0) (is_withheld(table) ? withheld_ : unseen_).push_back(table);
         std::string detail;
         for (const auto& column : rows.beyond_mask) {
             const auto& name = rows.columns[static_cast<std::size_t>(column)];
             detail = fmt::format("{}.{} exceeds the bound of {}", table, name, rule_of(table, name)->mask.name);
         }
         probe(table + ": masked columns respect their bound", detail.empty(), detail);
-        probe_scope(table, rows);
+        probe_scope(table, rows, member);
     }
 
-    void probe_scope(const std::string& table, const FirstRows& rows) {
+    // Whether a table has rows of which nobody sees one, when the member who tried it saw none.
+    bool is_withheld(const std::string& table) {
+        const auto filter = scopes_.filters.find(table);
+        const bool depends = filter != scopes_.filters.end() && asks_who_reads(filter->second);
+        if (depends && !(team_ && team_->sees_nothing_of(table))) return false;
+        return db_->count(fmt::format("SELECT EXISTS(SELECT 1 FROM main.{})", sql::ident(table))) != 0;
+    }
+
+    void probe_scope(const std::string& table, const FirstRows& rows, const Caller& member) {
         const auto column = scoped_column(table);
         if (!column || std::ranges::find(rows.columns, *column) == rows.columns.end()) return;
         const auto& scope = *spec_.find(table)->scope;
         const auto title = fmt::format("{}: every visible row belongs to the scope '{}'", table, scope);
         std::set<std::string> keys;
         try {
-            if (rows.count > 0) keys = scope_keys(spec_.scopes.at(scope));
+            if (rows.count > 0) keys = scope_keys(spec_.scopes.at(scope), member);
         } catch (const Error& error) {
             // A scope that cannot be read has no keys, so every visible row fails the probe.
             if (is_unfinished(error)) return fail(title, error);
@@ -295,8 +377,8 @@ class LeakProbes {
     }
 
     // The keys of the scope as JSON texts, which tell the number 1 from the text "1".
-    std::set<std::string> scope_keys(const std::string& scope) {
-        auto db = reader_with_policy_functions(store_, member_.person.email);
+    std::set<std::string> scope_keys(const std::string& scope, const Caller& member) {
+        auto db = reader_with_policy_functions(store_, member.person.email);
         return db::within_limits(*db, time_, [&] {
             std::set<std::string> keys;
             for (auto& row : db->query(check_predicate(scope, version_.principal.name)))
@@ -305,10 +387,10 @@ class LeakProbes {
         });
     }
 
-    void probe_history(const std::string& table, const Names& columns, const Names& shown) {
+    void probe_history(const std::string& table, const Names& columns, const Names& shown, const Caller& member) {
         std::optional<Json> history;
         try {
-            history = table_history_masked(member_, {.table = table, .limit = kChanges, .patience = {}});
+            history = table_history_masked(member, {.table = table, .limit = kChanges, .patience = {}});
         } catch (const Error& refusal) {
             return fail(table + ": the history is served", refusal);
         }
@@ -327,14 +409,28 @@ class LeakProbes {
               fmt::format("hidden column(s) in the history: {}", leaked));
     }
 
+    // Each warning names all its tables, since a new workspace has many that are empty.
+    void warn_about_unseen_tables() {
+        if (!withheld_.empty()) {
+            shows_nothing_ = fmt::format(
+                "Nobody whom the policy binds sees a row of {}, although there are some: a name in its conditions may "
+                "be misspelt.",
+                some_of(withheld_));
+            warnings_.push_back(*shows_nothing_);
+        }
+        if (!unseen_.empty())
+            warnings_.push_back(some_of(unseen_) +
+                                ": no row visible to the sample member: masks and scope could not be checked on data");
+    }
+
     // Warns of questions whose answer has a column named like a hidden one. The name alone proves no leak, so a person
     // decides.
-    void warn_about_questions(const UserTables& tables) {
+    void warn_about_questions() {
         for (const auto& name : db_->texts("SELECT name FROM _tavro_questions ORDER BY name")) {
             const auto answered = question_columns(name);
             for (const auto& [table, rule] : spec_.tables) {
-                const auto columns = tables.find(table);
-                if (columns == tables.end()) continue;
+                const auto columns = tables_.find(table);
+                if (columns == tables_.end()) continue;
                 for (const auto& column : columns->second)
                     if (!spec_.shows_column(table, column) && std::ranges::find(answered, column) != answered.end())
                         warnings_.push_back(
@@ -360,14 +456,16 @@ class LeakProbes {
     Json report() {
         Json failures = Json::array();
         for (auto& [check, detail, is_leak] : failures_) failures.push_back({{"check", check}, {"detail", detail}});
-        return {{"passed", failures.empty()},
-                {"checks", probes_.size()},
-                {"failures", std::move(failures)},
-                {"warnings", std::move(warnings_)},
-                {"version", version_.number},
-                {"mask_registry", kMaskRegistry},
-                {"at", rfc3339_text()},
-                {"probes", std::move(probes_)}};
+        Json report = {{"passed", failures.empty()},
+                       {"checks", probes_.size()},
+                       {"failures", std::move(failures)},
+                       {"warnings", std::move(warnings_)},
+                       {"version", version_.number},
+                       {"mask_registry", kMaskRegistry},
+                       {"at", rfc3339_text()},
+                       {"probes", std::move(probes_)}};
+        if (shows_nothing_) report["shows_nothing"] = *shows_nothing_;
+        return report;
     }
 
     const std::chrono::milliseconds time_;  // for each read
@@ -375,10 +473,17 @@ class LeakProbes {
     Reader db_;
     const PolicyVersion& version_;
     const PolicySpec& spec_;
+    const UserTables tables_;
+    const RowScopes scopes_;
     const Caller member_;
     PolicyReader reader_;
+    // Absent in the check of a policy in force, which must not depend on who is in the team.
+    std::optional<TeamMembers> team_;
     Names probes_;
     Names warnings_;
+    Names withheld_;  // tables that have rows, of which nobody sees one
+    Names unseen_;    // other tables of which no row was seen
+    std::optional<std::string> shows_nothing_;
     std::vector<Failure> failures_;
     bool interrupted_ = false;
     bool beyond_limits_ = false;

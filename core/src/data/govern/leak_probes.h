@@ -23,7 +23,9 @@ enum class LeakVerdict {
 
 struct LeakReport {
     LeakVerdict verdict;
-    Json told;  // {passed, checks, failures, warnings, version, mask_registry, at, probes}
+    // {passed, checks, failures, warnings, version, mask_registry, at, probes}, and `shows_nothing`, the first of the
+    // warnings, when there are tables whose rows the policy keeps from everybody.
+    Json told;
 };
 
 // Reads the workspace as a member would under this stored version, whether it is active or not, and checks that they

@@ -9,6 +9,7 @@
 #include "base/ascii.h"
 #include "base/text.h"
 #include "db/connection.h"
+#include "govern/sight_changes.h"
 #include "policy/effective.h"
 
 namespace tavro {
@@ -111,50 +112,6 @@ Json changed_views(db::Connection& db, const Views& before, const Members& peopl
     return changed;
 }
 
-// The tables that the team policies leave to the members of certain teams.
-class TablesOfTeams {
-  public:
-    explicit TablesOfTeams(const Caller& caller) : store_(caller.store), db_(store_reader(caller.store)) {}
-
-    db::Connection& db() { return *db_; }
-
-    struct Shown {
-        std::vector<std::string> policies;
-        std::set<std::string> tables;
-    };
-    const Shown& shown_to(const std::vector<std::string>& teams) {
-        const auto policies = binding_policies(*db_, {}, {.teams = teams});
-        const auto [place, is_new] = known_.try_emplace(join(policy_labels(policies), ","));
-        if (!is_new) return place->second;
-        const auto effective = effective_policy(store_, *db_, policies);
-        place->second.policies = effective.labels;
-        for (const auto& [table, columns] : user_tables(*db_))
-            if (!effective.applies() || effective.being_checked(table) || effective.shows_table(table))
-                place->second.tables.insert(table);
-        return place->second;
-    }
-
-  private:
-    Store& store_;
-    Reader db_;
-    std::map<std::string, Shown> known_;  // by the policies
-};
-
-// {opens, closes, sees} for a person who sees other tables, rows or columns from then on.
-Json changed_sight(const TablesOfTeams::Shown& before, const TablesOfTeams::Shown& after, const Person& person,
-                   const Sight& asking) {
-    // Neither what is hidden from the person anyway, nor what whoever asks does not see.
-    const auto names = [&](const std::set<std::string>& tables, const std::set<std::string>& others) {
-        Json list = Json::array();
-        for (const auto& table : tables)
-            if (!others.contains(table) && !person.hides_table(table) && asking.sees(table)) list.push_back(table);
-        return list;
-    };
-    return {{"opens", names(after.tables, before.tables)},
-            {"closes", names(before.tables, after.tables)},
-            {"sees", after.policies.empty() ? Json() : names(after.tables, {})}};
-}
-
 // Saves the team, after `prepare(db, team)` in the same transaction.
 template <typename Prepare>
 Json set_team(Store& store, Team team, std::string_view actor, Prepare&& prepare) {
@@ -238,30 +195,30 @@ Json team_change(const Caller& caller, const std::string& name, const ListChange
 
 Json team_preview(const Caller& caller, const std::string& name, const ListChanges& changes) {
     require_unbound(caller);
-    TablesOfTeams tables(caller);
-    refuse_linked(tables.db(), name);
-    const auto members = members_of(tables.db(), name);
+    auto db = store_reader(caller.store);
+    refuse_linked(*db, name);
+    const auto members = members_of(*db, name);
+    ListChanges moves;
+    for (const auto& [given, joins] : changes)
+        for (const auto& email : normal_members({given}))
+            if (contains(members, email) != joins) moves.emplace_back(email, joins);
+    SightChanges sights(caller, moves.size() > 1);
     Json leaving = Json::array();
     std::map<std::string, std::vector<std::string>> people_by_sight;
-    for (const auto& [given, joins] : changes) {
-        for (const auto& email : normal_members({given})) {
-            if (contains(members, email) == joins) continue;
-            if (!joins) leaving.push_back(email);
-            auto teams = tables.db().texts("SELECT team FROM _tavro_team_members WHERE email=?", email);
-            const auto& before = tables.shown_to(teams);
-            apply({{name, joins}}, teams);
-            const auto& after = tables.shown_to(teams);
-            if (before.policies == after.policies) continue;
-            const auto sight = changed_sight(before, after, stored_person(caller.store, email), caller.sight());
-            people_by_sight[json_text(sight)].push_back(email);
-        }
+    for (const auto& [email, joins] : moves) {
+        if (!joins) leaving.push_back(email);
+        const auto before = db->texts("SELECT team FROM _tavro_team_members WHERE email=?", email);
+        auto after = before;
+        apply({{name, joins}}, after);
+        const auto sight = sights.of(stored_person(caller.store, email), before, after);
+        if (!sight.is_null()) people_by_sight[json_text(sight)].push_back(email);
     }
-    Json sights = Json::array();
+    Json told = Json::array();
     for (const auto& [text, people] : people_by_sight) {
-        sights.push_back({{"people", people}});
-        sights.elements().back().update(parse_json(text).value());
+        told.push_back({{"people", people}});
+        told.elements().back().update(parse_json(text).value());
     }
-    return {{"leaving", std::move(leaving)}, {"sights", std::move(sights)}};
+    return {{"leaving", std::move(leaving)}, {"sights", std::move(told)}};
 }
 
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link) {

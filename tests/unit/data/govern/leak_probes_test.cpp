@@ -55,6 +55,37 @@ TEST_F(LeakProbes, FindRowsOutsideTheScope) {
               R"("detail":"a row outside the scope is visible"}])");
 }
 
+TEST_F(LeakProbes, WarnFirstAndOnceOfRowsThatNobodySees) {
+    space.execute(
+        "CREATE TABLE drafts(id INTEGER); CREATE TABLE plans(id INTEGER);"
+        "INSERT INTO _tavro_tables(name,kind) VALUES('drafts','table'),('plans','table')");
+    constexpr auto kSpec = R"({"tables": {"people": {"rows": "region = 'nroth'", "columns": {"id": "allow"}},
+        "orders": {"columns": {"id": "allow"}}, "drafts": {"columns": {"id": "allow"}},
+        "plans": {"columns": {"id": "allow"}}}})";
+    const auto misspelt = report("Sales", kSpec);
+    EXPECT_EQ(misspelt["passed"], true);
+    EXPECT_THAT(misspelt.value("shows_nothing", ""), HasSubstr("sees a row of people, although"));
+    EXPECT_EQ(misspelt["warnings"][0], misspelt["shows_nothing"]);
+    EXPECT_EQ(misspelt["warnings"][1],
+              "drafts, plans: no row visible to the sample member: masks and scope could not be checked on data");
+    EXPECT_FALSE(report("Sales", replace_all(kSpec, "nroth", "north")).contains("shows_nothing"));
+}
+
+// The sample member has no row of their own.
+TEST_F(LeakProbes, TryARuleOnTheReadersAddressWithAMember) {
+    constexpr auto kSpec =
+        R"j({"scopes": {"own": {"key": "k",
+                "from": "SELECT CAST(id AS TEXT) FROM main.people WHERE email=$person.email"}},
+            "tables": {"orders": {"scope": "own", "bind": "person_id", "columns": {"person_id": "allow"}}}})j";
+    EXPECT_EQ(report("Sales", kSpec)["passed"], true) << "nobody is in the team";
+    space.join_team("Sales", "aaron@example.com");
+    EXPECT_THAT(report("Sales", kSpec).value("shows_nothing", ""), HasSubstr("orders"));
+    space.join_team("Sales", "cleo@example.com");
+    const auto tried = report("Sales", kSpec);
+    EXPECT_FALSE(tried.contains("shows_nothing"));
+    EXPECT_THAT(json_text(tried["failures"]), HasSubstr("a row outside the scope is visible"));
+}
+
 TEST_F(LeakProbes, WarnOfQuestionsThatNameAHiddenColumn) {
     with_writer(space, "system", [](db::Connection& db) {
         db.run("INSERT INTO _tavro_questions(name,base,measures) VALUES('pay','SELECT id, id AS salary FROM people',?)",

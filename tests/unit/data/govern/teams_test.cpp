@@ -81,14 +81,51 @@ TEST(TeamsUnderPolicies, TellBeforeTheyAreSavedWhatThatOpensAndCloses) {
 
     EXPECT_EQ(
         preview(admin, "Sales", {{"ana@x.org", true}, {"bo@x.org", true}, {"cy@x.org", true}}),
-        R"([{"people":["bo@x.org"],"opens":[],"closes":["orders","owners","people","salaries"],"sees":["badges"]},)"
-        R"({"people":["cy@x.org"],"opens":[],"closes":["orders","owners","salaries"],"sees":["badges"]}])");
+        R"([{"people":["bo@x.org"],"opens":[],"closes":["orders","owners","people","salaries"],"changes":[)"
+        R"({"table":"badges","rows":null,"opens":[],"closes":["code"],"masks":[],"unmasks":[]}],"sees":["badges"]},)"
+        R"({"people":["cy@x.org"],"opens":[],"closes":["orders","owners","salaries"],"changes":[)"
+        R"({"table":"badges","rows":null,"opens":[],"closes":["code"],"masks":[],"unmasks":[]}],"sees":["badges"]}])");
     EXPECT_EQ(preview(admin, "Support", {{" Ana@x.org", true}}),
-              R"([{"people":["ana@x.org"],"opens":["people"],"closes":[],"sees":["badges","people"]}])");
-    const Person who = test::person({"schema", "destructive", "govern"}, {"people", "salaries"});
+              R"([{"people":["ana@x.org"],"opens":["people"],"closes":[],"changes":[],"sees":["badges","people"]}])");
+    const Person who = test::person({"schema", "destructive", "govern"}, {"people", "salaries", "badges.code"});
     EXPECT_EQ(preview({space, who}, "Sales", {{"ana@x.org", false}}),
-              R"([{"people":["ana@x.org"],"opens":["orders","owners"],"closes":[],"sees":null}])");
+              R"([{"people":["ana@x.org"],"opens":["orders","owners"],"closes":[],"changes":[],"sees":null}])");
     EXPECT_EQ(json_text(team_list(admin)["teams"][0]["members"]), R"(["ana@x.org"])");
+}
+
+TEST(TeamsUnderPolicies, TellWhichRowsAndColumnsChangeInATableThatStays) {
+    test::GovernedSpace space;
+    const auto admin = Caller::administrator(space);
+    constexpr auto kOneCustomer = R"({"tables": {"orders": {"rows": "person_id = 3", "columns": {"id": "allow"}},
+        "people": {"columns": {"id": "allow", "email": {"mask": "email_prefix", "args": [2]}}}}})";
+    constexpr auto kAll = R"({"tables": {"orders": {"columns": {"id": "allow", "note": "allow"}},
+        "people": {"columns": {"id": "allow", "email": "allow"}}}})";
+    constexpr auto kOwn = R"j({"tables": {"people": {"columns": {"id": "allow"}},
+        "orders": {"rows": "person_id IN (SELECT id FROM main.people WHERE email=$person.email)",
+                   "columns": {"id": "allow"}}}})j";
+    for (const auto* team : {"Sales", "Twins", "Finance", "Owners"}) team_set(admin, {team, "", {}});
+    team_set(admin, {"Sales", "", {"ada@example.com", "bo@example.com"}});
+    space.activate("one", "Sales", kOneCustomer);
+    space.activate("same", "Twins", kOneCustomer);
+    space.activate("all", "Finance", kAll);
+    space.activate("own", "Owners", kOwn);
+
+    const auto changes = [&](const std::string& team, const ListChanges& members) {
+        const auto sights = team_preview(admin, team, members)["sights"];
+        return sights.empty() ? "the same" : json_text(sights[0]["changes"]);
+    };
+    EXPECT_EQ(changes("Finance", {{"ada@example.com", true}}),
+              R"([{"table":"orders","rows":{"grow":true,"every":true,"before":2,"after":4},)"
+              R"("opens":["note"],"closes":[],"masks":[],"unmasks":[]},)"
+              R"({"table":"people","rows":null,"opens":[],"closes":[],"masks":[],"unmasks":["email"]}])");
+    EXPECT_EQ(changes("Twins", {{"ada@example.com", true}}), "the same");
+    EXPECT_THAT(changes("Twins", {{"cleo@example.com", true}}),
+                HasSubstr(R"("rows":{"grow":false,"every":true,"before":4,"after":2})"));
+    // Each of them has rows of their own, of which one number cannot tell.
+    EXPECT_THAT(changes("Owners", {{"ada@example.com", true}}),
+                HasSubstr(R"("rows":{"grow":true,"every":false,"before":2,"after":3})"));
+    EXPECT_THAT(changes("Owners", {{"ada@example.com", true}, {"bo@example.com", true}}),
+                HasSubstr(R"("rows":{"grow":true,"every":false,"before":null,"after":null})"));
 }
 
 TEST_F(Teams, NameTheirPolicyBeforeAPersonHasApprovedIt) {

@@ -80,16 +80,33 @@ async function addPeople(space, emails) {
     toast(`Added ${added.join(", ")}`);
 }
 
-function personCard(space, { email, rights, hidden }, open) {
+// The names of the policies in force for the teams that the person is in.
+function policiesOf(email, teams, policies) {
+    const names = teams.filter(({ members }) => members.includes(email)).map(({ policy }) => policy);
+    const binding = policies.filter(({ name, active_version: active }) => active && names.includes(name));
+    return binding.map(({ name }) => name);
+}
+
+function policyLine(policies) {
+    if (policies.length === 0) return muted("No policy binds them: only “Hidden” keeps data from them.");
+    return muted("They see only what these policies show: ", strong(policies.join(", ")));
+}
+
+function personCard(space, { email, rights, hidden }, policies, open) {
     const held = checkboxes("Rights", Object.keys(RIGHTS), rights);
     const hiddenField = input({ placeholder: "table, table.column", value: hidden.join(", "), class: "wide" });
     const save = () => savePerson(space, email,
         { rights: held.stored(), hidden: namesIn(hiddenField.defaultValue) },
         { rights: held.chosen(), hidden: namesIn(hiddenField.value) });
     const subtitle = email === LOCAL_OWNER && "The person at this machine";
-    const facts = [absent(rights.join(", ") || "no right"), hidden.length > 0 && badge(`${hidden.length} hidden`)];
+    const facts = [
+        absent(rights.join(", ") || "no right"),
+        hidden.length > 0 && badge(`${hidden.length} hidden`),
+        policies.length > 0 && badge(policies.length === 1 ? `policy ${policies[0]}` : `${policies.length} policies`),
+    ];
     return foldedCard({ title: email, subtitle, facts, open },
         storedForm([held.element, field("Hidden:", hiddenField)], "Save", save),
+        policyLine(policies),
         inline(button("Remove", () => removePerson(space, email), { look: "small quiet danger" })));
 }
 
@@ -128,7 +145,8 @@ function addTyped(space) {
 function addCard(space) {
     const email = input({ name: "new-person", placeholder: "ana@example.com", inputmode: "email" });
     return card("Add a person",
-        form(fieldRow(field("E-mail", email), submitButton("Add with read right", () => addTyped(space)))));
+        form(fieldRow(field("E-mail", email), submitButton("Add with read right", () => addTyped(space)))),
+        muted("Whoever is added reads all data until a policy binds them. A policy binds the members of its team."));
 }
 
 function listed(space) {
@@ -143,10 +161,14 @@ export const peopleTab = {
     icon: "person",
     intro: "Rights are granted here, by a person, never by an agent. A person seen for the first time gets the " +
         "default rights of the server. “Hidden” lists tables or table.column the person cannot read.",
-    draw: (space) => [
-        muted(Object.entries(RIGHTS).map(([right, meaning]) => [strong(right), `: ${meaning}. `])),
-        addCard(space),
-        listed(space).map((person, _, { length }) =>
-            personCard(space, person, length <= MOST_OPEN || namedLast(space).includes(person.email))),
-    ],
+    async draw(space) {
+        const [{ teams }, { policies }] = await Promise.all([space.api.get("/teams"), space.api.get("/policies")]);
+        return [
+            muted(Object.entries(RIGHTS).map(([right, meaning]) => [strong(right), `: ${meaning}. `])),
+            addCard(space),
+            listed(space).map((person, _, { length }) =>
+                personCard(space, person, policiesOf(person.email, teams, policies),
+                    length <= MOST_OPEN || namedLast(space).includes(person.email))),
+        ];
+    },
 };

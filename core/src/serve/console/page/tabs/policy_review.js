@@ -16,10 +16,13 @@ import { changesPart, effectPart, endingNote } from "./policy_effect.js";
 // says so with `decided`, one of OUTCOMES. A retired policy cannot be read again: `retired` keeps what was shown.
 const OPEN_REVIEW = "review";
 
+// `shows_nothing` is one of the warnings. It stands at the top of the card, and this line is not green then.
 function testLine(report) {
     if (!report?.passed) return note("Leak probes did NOT pass", "bad");
-    const warnings = report.warnings?.length > 0 ? ` — warnings: ${report.warnings.join("; ")}` : "";
-    return note(`Leak probes passed (${counted(report.checks, "check")})${warnings}`, "ok");
+    const { checks, warnings = [], shows_nothing: alarm } = report;
+    const others = warnings.filter((warning) => warning !== alarm);
+    const more = others.length > 0 ? ` — warnings: ${others.join("; ")}` : "";
+    return note(`Leak probes passed (${counted(checks, "check")})${more}`, !alarm && "ok");
 }
 
 // The link's token is for one version of one policy of one workspace.
@@ -69,6 +72,7 @@ function reviewCard(space, review, decided) {
     const isEnding = review.awaiting === "retire" && review.awaiting_version === version && status === "active";
     return card({ title, name: "review" },
         isEnding && endingNote(review),
+        review.test_report?.shows_nothing && note(review.test_report.shows_nothing, "warn"),
         captioned("The rule, in plain words:", el("p", { class: "rule", text: review.text })),
         effectPart(review),
         changesPart(review),

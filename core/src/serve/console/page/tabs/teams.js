@@ -1,7 +1,7 @@
 import { listChanges, savedText } from "@tavro/ui/conflict.js";
 import { el, fewOf } from "@tavro/ui/dom.js";
 import { Failure } from "@tavro/ui/server.js";
-import { namesIn, someOf } from "@tavro/ui/text.js";
+import { counted, namesIn, someOf } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 import { agreed } from "@tavro/ui/visible.js";
 
@@ -35,15 +35,52 @@ const findTeam = (teams, name) => teams.find(({ team }) => team === name);
 
 const peopleText = (people) => (people.length === 1 ? people[0] : `${people.length} people`);
 
-function sightText({ people, opens, closes, sees }) {
-    if (!sees) return `No policy will bind ${someOf(people)}: they will see all data that their rights allow.`;
+// A count is a number, a text like "more than 1,000", or null.
+const rowsOf = (count) => (typeof count === "number" ? counted(count, "row") : `${count} rows`);
+
+// "all 60 rows, in place of 12"
+function rowsText({ grow, every, before, after }) {
+    const all = (count) => (typeof count === "number" ? `all ${count}` : "all");
+    if (before === null || after === null || before === after) {
+        if (every) return grow ? "all rows, in place of chosen ones" : "only chosen rows, in place of all";
+        // Another rule may choose the same rows today, and others tomorrow.
+        if (before === after && after > 0) return `the same ${rowsOf(after)}, chosen by ${grow ? "more" : "fewer"} rules`;
+        return grow ? "a wider choice of rows" : "a narrower choice of rows";
+    }
+    if (grow) return `${every ? `${all(after)} rows` : rowsOf(after)}, in place of ${before || "none"}`;
+    return `${after === 0 ? "no row" : `only ${rowsOf(after)}`}, in place of ${every ? all(before) : before}`;
+}
+
+function changeText({ table, rows, opens, closes, masks, unmasks }) {
+    const parts = [
+        rows && rowsText(rows),
+        opens.length > 0 && `also ${someOf(opens)}`,
+        closes.length > 0 && `without ${someOf(closes)}`,
+        unmasks.length > 0 && `${someOf(unmasks)} in full`,
+        masks.length > 0 && `${someOf(masks)} only masked`,
+    ];
+    return `${table}: ${parts.filter(Boolean).join("; ")}`;
+}
+
+function tablesText({ people, opens, closes, sees }) {
     if (closes.length > sees.length)
         return `${someOf(people)} will see ${sees.length > 0 ? `only ${someOf(sees)}` : "no table any more"}.`;
     const changes = [
         opens.length > 0 && `also see ${someOf(opens)}`,
         closes.length > 0 && `no longer see ${someOf(closes)}`,
     ].filter(Boolean);
-    return `${someOf(people)} will ${changes.join(", and ") || "see other rows or columns than before"}.`;
+    return changes.length > 0 ? `${someOf(people)} will ${changes.join(", and ")}.`
+        : `For ${someOf(people)} this changes:`;
+}
+
+const MOST_CHANGES = 8;
+
+function sightText(sight) {
+    const { people, changes, sees } = sight;
+    if (!sees) return `No policy will bind ${someOf(people)}: they will see all data that their rights allow.`;
+    const lines = changes.slice(0, MOST_CHANGES).map(changeText);
+    if (changes.length > MOST_CHANGES) lines.push(`${counted(changes.length - MOST_CHANGES, "other table")} too`);
+    return [tablesText(sight), ...lines.map((line) => `• ${line}`)].join("\n");
 }
 
 // Joining or leaving a team can open tables to a person, or close them.

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "guard/row_count.h"
+#include "policy/caller.h"
+
+namespace tavro {
+
+// Compares what people see as members of some teams with what they would see as members of others: the tables, and in
+// each of them the rows and the columns. It asks the policies' rules, so the size of a table does not matter; the rows
+// are only counted to tell how many they are, and only for as long as a list may take.
+class SightChanges {
+  public:
+    using Teams = std::vector<std::string>;
+
+    // `asking` is told nothing that they do not see themselves. Where several people are compared, the rows that a rule
+    // gives each of them alone are not counted, so that all of them can be told of in one sentence.
+    SightChanges(const Caller& asking, bool of_several);
+
+    // Null for a person who would see the same, else {opens, closes, changes, sees}, as team_preview gives it.
+    Json of(const Person& person, const Teams& before, const Teams& after);
+
+  private:
+    // What the members of certain teams see.
+    struct Shown {
+        Caller member;
+        EffectivePolicy policy;
+        VisibleTables tables;
+        std::map<std::string, Json> counts = {};  // of rows, by the table
+    };
+    Shown& shown_to(const Person& person, const Teams& teams);
+
+    Json table_change(const std::string& table, Shown& before, Shown& after);
+    Json rows_change(const std::string& table, Shown& before, Shown& after);
+    Json row_count(const std::string& table, Shown& shown);
+
+    const Caller& asking_;
+    const bool of_several_;
+    ListCountingTime time_;
+    std::map<std::string, Shown> known_;  // by the policies and what is hidden from the person besides
+};
+
+}  // namespace tavro

@@ -61,6 +61,8 @@ Answer site_icon(RouteCall& call) {
 
 Answer activity_page(WorkspaceCall& call) {
     return activity(call.caller, {.search = call.query("search"),
+                                  .from = call.query("from"),
+                                  .until = call.query("until"),
                                   .before = parse_integer(call.query("before")),
                                   .only_changes = call.query("only") == "changes"});
 }

@@ -15,8 +15,8 @@ namespace tavro {
 // For the window: tables with their row counts, health, schedules and the whole inventory.
 Json console_overview(const Caller& caller, const DailyBackups& backups);
 
-// For the console: people, connectors, schedules, health, feedback and activity. Of secrets it tells only which are
-// set.
+// For the console: people, connectors, schedules, health, feedback, activity and what waits for a person. Of secrets it
+// tells only which are set.
 Json console_admin_overview(const Caller& caller, const DailyBackups& backups);
 
 // The people of the workspace, without those hidden entries of theirs that name what the caller does not see.

@@ -4,7 +4,9 @@ import assert from "node:assert/strict";
 
 import { eventuallyPasses } from "../../support/js/eventually.mjs";
 import { consoleTest, expectText, press, rowsOf } from "./driver.mjs";
-import { createSalesTeam, fillOutbox, requestPolicy, requestTransform, requestWriteback } from "./workspace.mjs";
+import {
+    createSalesTeam, CRM_CONTACTS, fillOutbox, requestPolicy, requestTransform, requestWriteback,
+} from "./workspace.mjs";
 
 // How much waits, by the titles of the tabs, as the menu's marks say it.
 function expectMarks(page, expected) {
@@ -24,19 +26,28 @@ consoleTest("what waits for a person is on the Overview and in the menu until th
     await requestPolicy(server, { name: "sales reads" });
     await requestTransform(server, "initials");
     await requestWriteback(server, provider);
+    await server.tool("connector_schedule_request_enable", CRM_CONTACTS);
     await ui.open();
     const card = ui.card("Waiting for you");
     assert.deepEqual((await rowsOf(card)).map(([what, decision]) => [what, decision]), [
         ["sales reads v1", "Activate this access policy"],
         ["initials", "Enable this script, which masks columns"],
+        ["crm.contacts", "Enable the schedule of this stream"],
         ["crm.contacts", "Enable write-back, which sends changes to the provider"],
     ]);
-    await expectMarks(page, { "Access policies": "2 waiting for you", "Write-back": "1 waiting for you" });
+    const policies = { "Access policies": "2 waiting for you" };
+    const writeback = { "Write-back": "1 waiting for you" };
+    await expectMarks(page, { ...policies, ...writeback, "Connectors": "1 waiting for you" });
 
+    await press(card.getByRole("row").filter({ hasText: "schedule" }), "crm.contacts");
+    await press(ui.card("crm"), "Enable schedule");
+    await expectMarks(page, { ...policies, ...writeback });
+    await press(ui.card("crm"), "Pause");
+    await ui.tab("Overview");
     await press(card, "crm.contacts");
     await press(ui.card("crm.contacts"), "Enable write-back");
     await ui.toast("Write-back enabled");
-    await expectMarks(page, { "Access policies": "2 waiting for you" });
+    await expectMarks(page, policies);
 
     await fillOutbox(server, provider);
     await ui.typeToken("");
@@ -46,7 +57,7 @@ consoleTest("what waits for a person is on the Overview and in the menu until th
     page.once("dialog", (dialog) => dialog.accept());
     await press(stuck, "Cancel");
     await ui.toast("Cancelled: previous values restored");
-    await expectMarks(page, { "Access policies": "2 waiting for you", "Write-back": "1 waiting for you" });
+    await expectMarks(page, { ...policies, ...writeback });
     await ui.tab("Overview");
     await expectText(card, /1 change(?!s)/);
 });

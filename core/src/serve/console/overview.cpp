@@ -112,6 +112,11 @@ Json waiting_for_person(const Caller& caller) {
         if (transform.at("state") == "requested")
             waiting.push_back(
                 {{"kind", "transform"}, {"name", transform.at("name")}, {"since", transform.at("requested_at")}});
+    for (const auto& schedule : requested_schedules(*store_reader(caller.store), {caller}))
+        waiting.push_back({{"kind", "schedule"},
+                           {"connector", schedule.connector},
+                           {"stream", schedule.stream},
+                           {"since", schedule.since}});
     const auto writeback = connector_write_status(caller, std::nullopt);
     for (const auto& stream : writeback.at("streams"))
         if (stream.at("write_back") == "requested" && stream.at("dry_run_of_current_version") == true)

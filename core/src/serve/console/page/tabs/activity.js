@@ -67,7 +67,7 @@ function draw(space) {
     };
     find("");
     return card("Latest actions",
-        searchField("Table, person, connector or day (2026-12-25)", "", find),
+        searchField("Table, person, connector or day", "", find),
         checkbox("Also show what people under an access policy have read", withReads),
         list.element);
 }

@@ -4,6 +4,7 @@ import { counted, localTime } from "@tavro/ui/text.js";
 
 import { button } from "../controls.js";
 import { tableCard } from "../elements.js";
+import { connectorsTab } from "./connectors.js";
 import { DECISIONS_CARD } from "./outbox.js";
 import { policiesTab } from "./policies.js";
 import { rememberReview } from "./policy_review.js";
@@ -23,6 +24,12 @@ const KINDS = {
         card: "Transforms",
         title: name,
         decision: "Enable this script, which masks columns",
+    }),
+    schedule: ({ connector, stream }) => ({
+        tab: connectorsTab.key,
+        card: connector,
+        title: `${connector}.${stream}`,
+        decision: "Enable the schedule of this stream",
     }),
     write_back: ({ connector, stream }) => ({
         tab: writebackTab.key,
@@ -56,7 +63,7 @@ function linkTo(space, { tab, card, title, prepare }) {
 export function waitingCard(space) {
     const waiting = described(space.overview);
     const columns = [
-        { title: "What", cell: (one) => linkTo(space, one) },
+        { title: "What", kind: "name", cell: (one) => linkTo(space, one) },
         { title: "Your decision", kind: "prose", cell: ({ decision }) => decision },
         { title: "Since", kind: "time", cell: ({ since }) => localTime(since) },
     ];

@@ -15,9 +15,12 @@ namespace tavro {
 // For the window: tables with their row counts, health, schedules and the whole inventory.
 Json console_overview(const Caller& caller, const DailyBackups& backups);
 
-// For the console: people, connectors, schedules, health, feedback, activity and what waits for a person. Of secrets it
-// tells only which are set.
+// For the console: people, connectors, schedules, health, feedback and activity. Of secrets it tells only which are
+// set.
 Json console_admin_overview(const Caller& caller, const DailyBackups& backups);
+
+// For an administrator: what agents have asked for and only a person decides, and how many changes no provider took.
+Json waiting_for_person(const Caller& caller);
 
 // The people of the workspace, without those hidden entries of theirs that name what the caller does not see.
 Json console_people(const Caller& caller);

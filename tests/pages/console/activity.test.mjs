@@ -30,11 +30,11 @@ consoleTest("a day finds what was done on it, by the person's own clock", async 
     const [[when]] = await rowsOf(tab);
     const search = tab.getByRole("searchbox");
     await search.fill(when.slice(0, 10));
-    await page.waitForResponse(/activity\?search=2/);
+    await page.waitForResponse(/activity\?from=/);
     await expectText(tab, /table_upsert/);
     await search.fill("2020-12-25");
     await expectText(tab, /Nothing found\./);
-    const [request] = ui.sent(/search=2020/);
+    const [request] = ui.sent(/from=2020/);
     const asked = new URL(request.url()).searchParams;
     assert.deepEqual([asked.get("from"), asked.get("until")], ["2020-12-25 05:00:00", "2020-12-26 05:00:00"]);
 }, { timezoneId: "America/New_York" });

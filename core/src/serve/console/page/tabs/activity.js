@@ -38,11 +38,12 @@ const columns = (space) => [
     { title: "Detail", kind: "prose", cell: (entry) => [entry.summary, askForRows(space, entry)] },
 ];
 
-// The beginning and the end of a day by the person's own clock, as the server stores times.
-function boundsOf(text) {
+// What the server is to look for: a text, or a day by the person's own clock, in the server's times.
+function queryFor(text) {
     const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)$/.exec(text) ?? [];
+    if (!day) return path`search=${text}`;
     const start = (date) => new Date(year, month - 1, date).toISOString().slice(0, 19).replace("T", " ");
-    return day ? { from: start(day), until: start(Number(day) + 1) } : { from: "", until: "" };
+    return path`from=${start(day)}&until=${start(Number(day) + 1)}`;
 }
 
 function draw(space) {
@@ -52,9 +53,8 @@ function draw(space) {
 
     async function drawAfter(entries) {
         const only = withReads.checked ? "" : "changes";
-        const { from, until } = boundsOf(search);
-        const { audit, has_more: hasMore } = await space.api.get(path`/activity?search=${search}&from=${from}` +
-            path`&until=${until}&before=${entries.at(-1)?.id ?? ""}&only=${only}`);
+        const { audit, has_more: hasMore } = await space.api.get(`/activity?${queryFor(search)}` +
+            path`&before=${entries.at(-1)?.id ?? ""}&only=${only}`);
         entries = [...entries, ...audit];
         if (entries.length === 0) return empty(search ? "Nothing found." : "No action yet.");
         const showOlder = () => list.draw(() => drawAfter(entries));

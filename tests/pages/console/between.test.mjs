@@ -139,7 +139,7 @@ consoleTest("a click counts although the page is drawn anew while it is made", a
         for (const step of after) await step();
         await mouse.up();
         await page.clock.resume();
-        await ui.toast("no clean dry run in version 1: run it first", { bad: true });
+        await ui.toast(/^This stream must be tried before its schedule starts\./, { bad: true });
         await page.locator("#toast").evaluate((toast) => toast.replaceChildren());
     }
 }, { expectedErrors: [refusal(400)] });

@@ -26,7 +26,7 @@ consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, serve
     assert.equal(await card.getByLabel("API token").inputValue(), "");
 
     await press(card, "Enable schedule");
-    await ui.toast("no clean dry run in version 1: run it first", { bad: true });
+    await ui.toast(/^This stream must be tried before its schedule starts\./, { bad: true });
     await server.tool("connector_run", { ...CRM_CONTACTS, dry_run: true });
     assert.equal(provider.requests("/contacts")[0].headers.authorization, "Bearer the-token");
     await press(card, "Enable schedule");
@@ -170,6 +170,8 @@ consoleTest("the outbox offers what each entry allows", async ({ ui, page, serve
     const card = ui.card("Waiting for your decision");
     const others = async () => (await rowsOf(ui.card("Outbox"))).map((row) => `${row[0]} ${row[3]} ${row[5]}`.trim());
     assert.deepEqual(await others(), ["#1 done"]);
+    await expectText(ui.card("Outbox"),
+        /record a \(Ada, London\)name: "Ada" → "Adah"written by owner@example\.com · [-\d]+ [:\d]+$/);
     const written = "written by owner@example.com · [-\\d]+ [:\\d]+ · ";
     await expectText(card, new RegExp(
         `crm_contacts, record c \\(Cy, Rome\\) ?conflict${written}#3Keep mineTake theirs.*` +

@@ -26,8 +26,8 @@ async function inspect(page, name) {
 }
 
 // A table that scrolls sideways hides its buttons, which stand last.
-async function assertTablesFit(page) {
-    await page.setViewportSize({ width: 800, height: 600 });
+async function assertTablesFit(page, width = 800) {
+    await page.setViewportSize({ width, height: 600 });
     const tables = page.locator(".table-scroll:visible");
     const cut = await tables.evaluateAll((boxes) => boxes.filter((box) => box.scrollWidth > box.clientWidth)
         .map((box) => box.ariaLabel));
@@ -81,6 +81,10 @@ consoleTest("a filled workspace", async (setting) => {
     for (const title of ["Overview", "Teams", "Access policies", "Agents", "Write-back", "Activity"]) {
         await setting.ui.tab(title);
         await assertTablesFit(setting.page);
+    }
+    for (const title of ["Overview", "Write-back", "Activity"]) {
+        await setting.ui.tab(title);
+        await assertTablesFit(setting.page, 360);
     }
 });
 

@@ -40,6 +40,11 @@ std::int64_t required_minutes(const Connector& connector, std::string_view strea
     return *minutes;
 }
 
+bool has_clean_dry_run(db::Connection& db, const std::string& connector, const std::string& stream) {
+    const auto version = db.find<std::int64_t>("SELECT version FROM _tavro_connectors WHERE name=?", connector);
+    return version && last_clean_dry_run_version(db, connector, stream) == version;
+}
+
 void require_clean_dry_run(db::Connection& db, const Connector& connector, std::string_view stream) {
     if (last_clean_dry_run_version(db, connector.name, stream) != connector.version)
         throw Error(fmt::format("no clean dry run in version {}: run it first", connector.version));
@@ -91,15 +96,12 @@ void stop_schedule(db::Connection& db, std::string_view connector, std::string_v
 Json paused_reason(db::Connection& db, const StreamSpec& stream) {
     if (!stream.schedule.every_minutes) return nullptr;
     const auto& connector = stream.connector;
-    const auto has_dry_run = [&] {
-        const auto version = db.find<std::int64_t>("SELECT version FROM _tavro_connectors WHERE name=?", connector);
-        return version && last_clean_dry_run_version(db, connector, stream.name) == version;
-    };
     for (auto& row :
          db.query("SELECT pause, paused_reason FROM _tavro_connector_schedule WHERE connector=? AND stream=?",
                   connector, stream.name)) {
         for (const auto& pause : {kNew, kChanged})
-            if (row.view(0) == pause.name) return has_dry_run() ? kTriedReason : pause.reason;
+            if (row.view(0) == pause.name)
+                return has_clean_dry_run(db, connector, stream.name) ? kTriedReason : pause.reason;
         return row.view(0) == kByPerson.name ? Json(kByPerson.reason) : row.json(1);
     }
     return nullptr;
@@ -181,6 +183,21 @@ Json connector_schedule_request_enable(const Caller& caller, std::string_view na
                              : fmt::format("a person enables it in the console ({}/console); you cannot enable it "
                                            "yourself",
                                            public_address)}};
+}
+
+std::vector<ScheduleRequest> requested_schedules(db::Connection& db, const VisibleStreams& visible) {
+    std::vector<ScheduleRequest> requests;
+    const auto scheduled = scheduled_streams(db);
+    // A decision sets `enabled_at`, whether it switches the schedule on or off.
+    for (auto& row : db.query("SELECT connector, stream, requested_at FROM _tavro_connector_schedule "
+                              "WHERE enabled=0 AND requested_at>coalesce(enabled_at,'') ORDER BY connector, stream")) {
+        ScheduleRequest request{row.text(0), row.text(1), row.text(2)};
+        if (scheduled.contains({request.connector, request.stream}) &&
+            visible.shows(request.connector, request.stream) &&
+            has_clean_dry_run(db, request.connector, request.stream))
+            requests.push_back(std::move(request));
+    }
+    return requests;
 }
 
 Json schedule_set(const Caller& caller, const ScheduleSwitch& request) {

@@ -30,6 +30,14 @@ Json connector_schedule_status(const Caller& caller, const std::optional<std::st
 Json connector_schedule_request_enable(const Caller& caller, std::string_view connector, std::string_view stream,
                                        std::string_view public_address);
 
+struct ScheduleRequest {
+    std::string connector;
+    std::string stream;
+    std::string since;
+};
+// The requests of agents on which no person has decided yet, though they can.
+std::vector<ScheduleRequest> requested_schedules(db::Connection& db, const VisibleStreams& visible);
+
 struct ScheduleSwitch {
     std::string connector;
     std::string stream;

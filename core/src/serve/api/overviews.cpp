@@ -41,9 +41,11 @@ Answer admin_overview(WorkspaceCall& call) {
     const auto& backups = call.server.daily_backups;
     if (!call.caller.person.manages()) return console_summary(call.caller, backups);
     Json overview = console_admin_overview(call.caller, backups);
-    // It runs with the master key, which nobody else may use.
-    if (call.by_administrator)
+    if (call.by_administrator) {
+        // It runs with the master key, which nobody else may use.
         overview["export_command"] = export_command(call.server.settings, call.caller.store.workspace());
+        overview["waiting"] = waiting_for_person(call.caller);
+    }
     return overview;
 }
 
@@ -61,6 +63,8 @@ Answer site_icon(RouteCall& call) {
 
 Answer activity_page(WorkspaceCall& call) {
     return activity(call.caller, {.search = call.query("search"),
+                                  .from = call.query("from"),
+                                  .until = call.query("until"),
                                   .before = parse_integer(call.query("before")),
                                   .only_changes = call.query("only") == "changes"});
 }

@@ -34,10 +34,11 @@ Json activity(const Caller& caller, const ActivityPage& page) {
     for (auto& row : db->query("SELECT id, at, who AS actor, tool, outcome, summary "
                                "FROM (SELECT *, iif(actor=?5, 'administrator', actor) AS who FROM _tavro_audit) "
                                "WHERE (?1 IS NULL OR actor=?1) AND (?2 IS NULL OR id<?2) "
+                               "AND (?7='' OR at>=?7) AND (?8='' OR at<?8) "
                                "AND instr(lower(concat_ws(' ', who, tool, summary)), lower(?3)) "
                                "AND tool NOT IN (SELECT value FROM json_each(?6)) ORDER BY id DESC LIMIT ?4",
                                caller.only_author(), page.before, page.search, kPage + 1, kAdministrator,
-                               page.only_changes ? Json(kReadingTools) : Json::array()))
+                               page.only_changes ? Json(kReadingTools) : Json::array(), page.from, page.until))
         entries.push_back(row.named_columns(0));
     const bool has_more = entries.size() > kPage;
     if (has_more) entries.elements().pop_back();

@@ -10,7 +10,8 @@
 namespace tavro {
 
 struct ActivityPage {
-    std::string search = "";  // a part of who did it, of what was done or of what it was about
+    std::string search = "";            // a part of who did it, of what was done or of what it was about
+    std::string from = "", until = "";  // only entries from then on, and before then, in UTC as their own times
     std::optional<std::int64_t> before = std::nullopt;  // the `id` of an entry: only older ones
     bool only_changes = false;                          // without the calls of tools that only read
 };

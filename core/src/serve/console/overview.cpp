@@ -14,8 +14,12 @@
 #include "console/activity.h"
 #include "console/inventory.h"
 #include "definitions/whole_sight.h"
+#include "govern/policy_pages.h"
 #include "guard/row_count.h"
 #include "health/report.h"
+#include "transforms/transforms.h"
+#include "writeback/outbox_tools.h"
+#include "writeback/status.h"
 
 namespace tavro {
 
@@ -174,6 +178,38 @@ Json console_admin_overview(const Caller& caller, const DailyBackups& backups) {
     overview["feedback"] = newest_feedback(caller, kShownFeedback);
     overview["audit"] = activity(caller, {})["audit"];
     return overview;
+}
+
+Json waiting_for_person(const Caller& caller) {
+    Json waiting = Json::array();
+    const auto policies = policy_overview(caller);
+    for (const auto& request : policies.at("pending"))
+        waiting.push_back({{"kind", "policy"},
+                           {"name", request.at("policy")},
+                           {"version", request.at("version")},
+                           {"action", request.at("action")},
+                           {"since", request.at("requested_at")}});
+    const auto transforms = transforms_console_list(caller);
+    for (const auto& transform : transforms.at("transforms"))
+        if (transform.at("state") == "requested")
+            waiting.push_back(
+                {{"kind", "transform"}, {"name", transform.at("name")}, {"since", transform.at("requested_at")}});
+    for (const auto& schedule : requested_schedules(*store_reader(caller.store), {caller}))
+        waiting.push_back({{"kind", "schedule"},
+                           {"connector", schedule.connector},
+                           {"stream", schedule.stream},
+                           {"since", schedule.since}});
+    const auto writeback = connector_write_status(caller, std::nullopt);
+    for (const auto& stream : writeback.at("streams"))
+        if (stream.at("write_back") == "requested" && stream.at("dry_run_of_current_version") == true)
+            waiting.push_back({{"kind", "write_back"},
+                               {"connector", stream.at("connector")},
+                               {"stream", stream.at("stream")},
+                               {"since", stream.at("requested_at")}});
+    const auto changes = outbox_list(caller, {.table = {}, .status = {}, .limit = 1});
+    if (const auto failed = JsonView(changes)["counts"].count("failed"); failed > 0)
+        waiting.push_back({{"kind", "changes"}, {"count", failed}});
+    return waiting;
 }
 
 Json console_summary(const Caller& caller, const DailyBackups& backups) {

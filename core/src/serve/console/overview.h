@@ -19,6 +19,9 @@ Json console_overview(const Caller& caller, const DailyBackups& backups);
 // set.
 Json console_admin_overview(const Caller& caller, const DailyBackups& backups);
 
+// For an administrator: what agents have asked for and only a person decides, and how many changes no provider took.
+Json waiting_for_person(const Caller& caller);
+
 // The people of the workspace, without those hidden entries of theirs that name what the caller does not see.
 Json console_people(const Caller& caller);
 

@@ -27,6 +27,9 @@ TEST(Activity, LeadsBackToTheFirstEntryAndFindsWhoDidWhatToWhich) {
         ASSERT_EQ(found["audit"].size(), 1U) << search;
         EXPECT_EQ(found["audit"][0]["actor"], "ana@x.org");
     }
+    space.execute("UPDATE _tavro_audit SET at='2025-12-25 23:59:59' WHERE actor='ana@x.org'");
+    for (const auto& [from, found] : {std::pair("2025-12-25 00:00:00", 1U), {"2025-12-26 00:00:00", 0U}})
+        EXPECT_EQ(activity(admin, {.from = from, .until = "2025-12-26 00:00:00"})["audit"].size(), found);
     for (const auto* name : {"admin", "administrator"}) record_audit(space, name, "team_set", "ok", "Sales");
     const auto decisions = activity(admin, {.search = "administrator"})["audit"];
     ASSERT_EQ(decisions.size(), 2U);

@@ -131,7 +131,7 @@ export function ask(space, label, request, look = "small") {
         rel: "noopener noreferrer",
         on: { click: () => space.api.track("console_ask_claude") },
     }, icon("sparkle"), label);
-    const copyLook = classes("quiet", look === "small" && "small");
+    const copyLook = classes("quiet", look.includes("small") && "small");
     return el("span", { class: "pair ask" },
         link,
         copyButton(text, { look: copyLook, title: "Copy the request" }));

@@ -18,6 +18,7 @@ import { peopleTab } from "./tabs/people.js";
 import { policiesTab } from "./tabs/policies.js";
 import { serversTab } from "./tabs/servers.js";
 import { teamsTab } from "./tabs/teams.js";
+import { countWaiting } from "./tabs/waiting.js";
 import { writebackTab } from "./tabs/writeback.js";
 
 const GROUPS = [
@@ -76,6 +77,18 @@ export class Tabs {
         card.scrollIntoView();
     }
 
+    // Shows beside the tab's name how much waits there for the person.
+    #mark({ tab, button }) {
+        const count = countWaiting(this.#space.overview, tab.key);
+        if (count > 0) {
+            button.dataset.waiting = count;
+            button.title = `${count} waiting for you`;
+        } else {
+            delete button.dataset.waiting;
+            button.removeAttribute("title");
+        }
+    }
+
     #draw(page) {
         const own = {
             redraw: () => this.#draw(page),
@@ -102,6 +115,7 @@ export class Tabs {
         if (space.name !== this.#space?.name) this.#pages.forEach((page) => page.region.clear());
         this.#space = space;
         enterPlace(space.name, this.#current);
+        this.#pages.forEach((page) => this.#mark(page));
         const current = this.#pages.find((page) => page.tab.key === this.#current);
         for (const page of this.#pages) if (page !== current && !page.tab.drawnWhenShown) this.#draw(page);
         await this.#draw(current);

@@ -2,20 +2,49 @@ import { el } from "@tavro/ui/dom.js";
 import { localTime } from "@tavro/ui/text.js";
 
 import { path } from "../api.js";
-import { button, checkbox, searchField } from "../controls.js";
+import { ask, button, checkbox, searchField } from "../controls.js";
 import { card, empty, inline, outcomeBadge, table } from "../elements.js";
 import { Region } from "../region.js";
 
 // A tool's name may wrap after each word.
 const toolName = (name) => el("code", {}, name.split(/(?<=_)/).map((word) => [word, el("wbr")]));
 
-const COLUMNS = [
+// How the entries of tools that write rows end, which is with the table. An SQL text may name any, and a dry run has
+// written none.
+const WRITES = {
+    sql_execute: /$/,
+    table_upsert: /(\w+)$/,
+    import_run: /(\w+) dry=false$/,
+    connector_run: /(\w+) dry=false$/,
+    outbox_cancel: /(\w+)$/,
+    outbox_take_theirs: /(\w+)$/,
+};
+
+// Leads to the rows that the entry's action has changed.
+function askForRows(space, { at, actor, tool, outcome, summary }) {
+    const written = outcome !== "refused" && WRITES[tool]?.exec(summary ?? "");
+    if (!written) return null;
+    const where = written[1] ? ` of the table "${written[1]}"` : "";
+    return el("div", {}, ask(space, "What changed?",
+        `show me which rows${where} ${actor} changed with ${tool}, which ended at ${at} UTC, with their old and new ` +
+        "values (table_history). Undo it only if I then ask you to.", "quiet small link"));
+}
+
+const columns = (space) => [
     { title: "When", kind: "time", cell: (entry) => localTime(entry.at) },
     { title: "Who", kind: "person", cell: (entry) => entry.actor },
     { title: "Tool", kind: "name", cell: (entry) => toolName(entry.tool) },
     { title: "Result", kind: "tight", cell: (entry) => outcomeBadge(entry.outcome) },
-    { title: "Detail", kind: "prose", cell: (entry) => entry.summary },
+    { title: "Detail", kind: "prose", cell: (entry) => [entry.summary, askForRows(space, entry)] },
 ];
+
+// What the server is to look for: a text, or a day by the person's own clock, in the server's times.
+function queryFor(text) {
+    const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)$/.exec(text) ?? [];
+    if (!day) return path`search=${text}`;
+    const start = (date) => new Date(year, month - 1, date).toISOString().slice(0, 19).replace("T", " ");
+    return path`from=${start(day)}&until=${start(Number(day) + 1)}`;
+}
 
 function draw(space) {
     const list = new Region();
@@ -24,12 +53,12 @@ function draw(space) {
 
     async function drawAfter(entries) {
         const only = withReads.checked ? "" : "changes";
-        const { audit, has_more: hasMore } =
-            await space.api.get(path`/activity?search=${search}&before=${entries.at(-1)?.id ?? ""}&only=${only}`);
+        const { audit, has_more: hasMore } = await space.api.get(`/activity?${queryFor(search)}` +
+            path`&before=${entries.at(-1)?.id ?? ""}&only=${only}`);
         entries = [...entries, ...audit];
         if (entries.length === 0) return empty(search ? "Nothing found." : "No action yet.");
         const showOlder = () => list.draw(() => drawAfter(entries));
-        return [table("Latest actions", COLUMNS, entries), hasMore && inline(button("Show older", showOlder))];
+        return [table("Latest actions", columns(space), entries), hasMore && inline(button("Show older", showOlder))];
     }
 
     const find = (text) => {
@@ -38,7 +67,7 @@ function draw(space) {
     };
     find("");
     return card("Latest actions",
-        searchField("Table, person or connector", "", find),
+        searchField("Table, person, connector or day", "", find),
         checkbox("Also show what people under an access policy have read", withReads),
         list.element);
 }

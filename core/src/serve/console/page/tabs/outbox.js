@@ -11,8 +11,12 @@ import { button } from "../controls.js";
 import { absent, badge, card, folded, inline, muted, part, strong, table, tableCard, textOf } from "../elements.js";
 import { Region } from "../region.js";
 
+// The name of the card with what is stuck.
+export const DECISIONS_CARD = "Waiting for your decision";
+
 const FIRST_LOOK_MS = 500, LONGEST_PAUSE_MS = 5000;
 const MOST_OPEN = 20;
+const MOST_LINES = 5;
 
 const STATUS_TONES = { done: "ok", failed: "bad", conflict: "warn" };
 
@@ -96,6 +100,26 @@ function writtenTable(entry) {
     return table(`What entry ${entry.id} changes`, columns, entry.written);
 }
 
+// One line for each column: what it held, and what was written.
+function changeLine(entry, { column, before, yours }) {
+    const old = entry.op !== "create" && [quoted(before), " → "];
+    return el("p", {}, `${column}: `, old, quoted(yours));
+}
+
+function changeLines(entry) {
+    const lines = entry.written.map((values) => changeLine(entry, values));
+    const others = lines.splice(MOST_LINES);
+    return [lines, others.length > 0 && folded(`${others.length} more`, others)];
+}
+
+function detailOf(entry) {
+    return el("div", { class: "titles" },
+        el("p", { text: recordText(entry) }),
+        changeLines(entry),
+        entry.error && el("p", { text: entry.error }),
+        muted(dotted(`written by ${entry.requested_by}`, localTime(entry.at))));
+}
+
 // The person may have sent several, and look at another page by now.
 function tellEnd(entry) {
     const { status, error } = entry;
@@ -146,9 +170,16 @@ export class Outbox {
         return Promise.all([this.#stuck.draw(() => this.#stuckCard()), this.#others.draw(() => this.#othersCard())]);
     }
 
+    // The Overview and the menu count what is stuck.
+    async #change(entries) {
+        const stuck = this.#entries.filter(isStuck).length;
+        await this.#show(entries);
+        if (entries.filter(isStuck).length !== stuck) await this.#space.reload();
+    }
+
     async #look() {
         const { outbox } = await this.#space.api.get("/writeback");
-        await this.#show(outbox);
+        await this.#change(outbox);
     }
 
     // Nobody waits for what is on its way while another page is shown, but for what they have sent themselves.
@@ -164,7 +195,7 @@ export class Outbox {
             if (look !== this.#looks || !this.#isAwaited()) return;
             const { outbox } = await this.#space.api.get("/writeback").catch(() => ({ outbox: this.#entries }));
             if (look !== this.#looks) return;
-            if (state(outbox) !== state(this.#entries)) return this.#show(outbox);
+            if (state(outbox) !== state(this.#entries)) return this.#change(outbox);
         }
     }
 
@@ -204,7 +235,7 @@ export class Outbox {
         const parts = this.#entries.filter(isStuck).map((entry) => this.#stuckPart(entry));
         if (parts.length === 0) return null;
         const others = parts.splice(MOST_OPEN);
-        return card("Waiting for your decision", parts, others.length > 0 && folded(`${others.length} more`, others));
+        return card(DECISIONS_CARD, parts, others.length > 0 && folded(`${others.length} more`, others));
     }
 
     #othersCard() {
@@ -213,7 +244,7 @@ export class Outbox {
             { title: "Table", cell: (entry) => entry.table },
             { title: "Operation", kind: "tight", cell: (entry) => entry.op },
             { title: "Status", kind: "tight", cell: (entry) => badge(entry.status, STATUS_TONES[entry.status]) },
-            { title: "Detail", kind: "prose", cell: (entry) => dotted(recordText(entry), entry.error) },
+            { title: "Detail", kind: "prose", cell: detailOf },
             { title: "Actions", kind: "actions", cell: (entry) => this.#buttons(entry) },
         ];
         const others = this.#entries.filter((entry) => !isStuck(entry));

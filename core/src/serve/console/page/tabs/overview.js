@@ -5,6 +5,7 @@ import { toast } from "@tavro/ui/toast.js";
 import { button } from "../controls.js";
 import { card, inline, muted, note, outcomeBadge, tableCard } from "../elements.js";
 import { askForConnector, connectorsTab } from "./connectors.js";
+import { waitingCard } from "./waiting.js";
 
 // Leads to the connector's card, which tells why a run failed. The runs of a removed one stay in the log.
 function streamCell(space, { connector, stream, out_of_service: state }) {
@@ -69,6 +70,7 @@ export const overviewTab = {
     icon: "overview",
     draw: (space) => [
         isNew(space.overview) && firstStepCard(space),
+        waitingCard(space),
         healthCard(space),
         tableCard("Latest real runs", runColumns(space), failedFirst(space.overview.health.connector_streams),
             "No run yet."),

@@ -7,7 +7,7 @@ import { toast } from "@tavro/ui/toast.js";
 import { BY, path } from "../api.js";
 import { approvalLink, clearApprovalLink } from "../approval_link.js";
 import { hasGoneOn } from "../carry_over.js";
-import { button } from "../controls.js";
+import { ask, button } from "../controls.js";
 import { badge, captioned, card, codeBlock, columns, folded, inline, jsonText, muted, note, part } from "../elements.js";
 import { toastFailure } from "../failure.js";
 import { changesPart, effectPart, endingNote } from "./policy_effect.js";
@@ -53,11 +53,26 @@ async function decide(space, review, token, decision) {
     await space.reload();
 }
 
+// Only the agent is given the link, and only once.
+function askForLink(space, { policy, awaiting }) {
+    const steps = awaiting === "retire" ? "Ask for it again (policy_retire)"
+        : "Test the policy again (policy_test), ask for it again (policy_request_activation)";
+    return inline(ask(space, "Ask Claude for a new link",
+        `I have lost the link with which I ${awaiting} the access policy "${policy}". ${steps}, and give me the new ` +
+        "link."));
+}
+
 function decisionRow(space, review, decided) {
     if (decided && (!decided.status || decided.status === review.status)) return note(decided.text, decided.tone);
     const token = tokenFor(space, review);
-    if (!token) return muted("To approve, open the single-use link the agent obtained with policy_request_activation.");
-    if (!review.awaiting || review.awaiting_version !== review.version) {
+    const isAwaited = review.awaiting && review.awaiting_version === review.version;
+    if (!token) {
+        return [
+            muted("To approve, open the single-use link the agent obtained with policy_request_activation."),
+            isAwaited && askForLink(space, review),
+        ];
+    }
+    if (!isAwaited) {
         return note("This link was used already, and nothing is waiting for a decision.");
     }
     return inline(

@@ -59,7 +59,7 @@ async function setWriteback(space, stream, enabled) {
     const decision = { enabled, by: BY, hash: stream.dry_run?.hash };
     await space.api.put(path`/writeback/${stream.connector}/${stream.stream}`, decision);
     toast(enabled ? "Write-back enabled" : "Write-back paused");
-    await space.redraw();
+    await space.reload();
 }
 
 function writebackSwitch(space, stream) {

@@ -1,0 +1,71 @@
+// What waits for a person's decision: the card of the Overview, and the marks beside the names of the other tabs.
+
+import { counted, localTime } from "@tavro/ui/text.js";
+
+import { button } from "../controls.js";
+import { tableCard } from "../elements.js";
+import { connectorsTab } from "./connectors.js";
+import { DECISIONS_CARD } from "./outbox.js";
+import { policiesTab } from "./policies.js";
+import { rememberReview } from "./policy_review.js";
+import { writebackTab } from "./writeback.js";
+
+// `card` is where the person decides, on the tab of that key.
+const KINDS = {
+    policy: ({ name, version, action }) => ({
+        tab: policiesTab.key,
+        card: "review",
+        title: `${name} v${version}`,
+        decision: action === "retire" ? "Retire this access policy" : "Activate this access policy",
+        prepare: (space) => rememberReview(space, name, version),
+    }),
+    transform: ({ name }) => ({
+        tab: policiesTab.key,
+        card: "Transforms",
+        title: name,
+        decision: "Enable this script, which masks columns",
+    }),
+    schedule: ({ connector, stream }) => ({
+        tab: connectorsTab.key,
+        card: connector,
+        title: `${connector}.${stream}`,
+        decision: "Enable the schedule of this stream",
+    }),
+    write_back: ({ connector, stream }) => ({
+        tab: writebackTab.key,
+        card: `${connector}.${stream}`,
+        title: `${connector}.${stream}`,
+        decision: "Enable write-back, which sends changes to the provider",
+    }),
+    changes: ({ count }) => ({
+        tab: writebackTab.key,
+        card: DECISIONS_CARD,
+        title: counted(count, "change"),
+        decision: "Send again or give up what the provider did not take",
+    }),
+};
+
+const described = ({ waiting }) => waiting.map((one) => ({ ...one, ...KINDS[one.kind](one) }));
+
+// How many things wait on the tab of that key.
+export function countWaiting(overview, key) {
+    return described(overview).filter(({ tab }) => tab === key).reduce((sum, { count = 1 }) => sum + count, 0);
+}
+
+function linkTo(space, { tab, card, title, prepare }) {
+    const open = () => {
+        prepare?.(space);
+        return space.openCard(tab, card);
+    };
+    return button(title, open, { look: "quiet small link" });
+}
+
+export function waitingCard(space) {
+    const waiting = described(space.overview);
+    const columns = [
+        { title: "What", kind: "name", cell: (one) => linkTo(space, one) },
+        { title: "Your decision", kind: "prose", cell: ({ decision }) => decision },
+        { title: "Since", kind: "time", cell: ({ since }) => localTime(since) },
+    ];
+    return waiting.length > 0 && tableCard("Waiting for you", columns, waiting);
+}

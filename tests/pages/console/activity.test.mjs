@@ -1,0 +1,40 @@
+import assert from "node:assert/strict";
+
+import { consoleTest, expectText, rowsOf } from "./driver.mjs";
+import { createCustomers } from "./workspace.mjs";
+
+consoleTest("an entry leads to the rows that it changed, with their old values", async ({ ui, server }) => {
+    await createCustomers(server);
+    await server.tool("sql_execute", { sql: "UPDATE customers SET region='west' WHERE id=1" });
+    await ui.open();
+    const card = (await ui.tab("Activity")).getByRole("row");
+    const requestOf = async (tool) => {
+        const link = card.filter({ hasText: tool }).getByRole("link", { name: "What changed?" });
+        return new URL(await link.getAttribute("href")).searchParams.get("q");
+    };
+    assert.match(await requestOf("table_upsert"), /rows of the table "customers" owner@example\.com changed with /);
+    // An agent finds the rows by what the sentence says.
+    const request = await requestOf("sql_execute");
+    const [, actor, time] = /rows (\S+) changed with sql_execute, which ended at (.{19}) UTC/.exec(request);
+    const sql = "SELECT table_name, row_key, old, new FROM _tavro_history WHERE actor=? AND at<=? " +
+        "ORDER BY id DESC LIMIT 1";
+    const { rows } = await server.tool("sql_query", { sql, params: [actor, time] });
+    assert.deepEqual(rows, [["customers", "[1]", "north", "west"]]);
+    assert.equal(await card.filter({ hasText: "table_define" }).getByRole("link").count(), 0);
+});
+
+consoleTest("a day finds what was done on it, by the person's own clock", async ({ ui, page, server }) => {
+    await createCustomers(server);
+    await ui.open();
+    const tab = await ui.tab("Activity");
+    const [[when]] = await rowsOf(tab);
+    const search = tab.getByRole("searchbox");
+    await search.fill(when.slice(0, 10));
+    await page.waitForResponse(/activity\?from=/);
+    await expectText(tab, /table_upsert/);
+    await search.fill("2020-12-25");
+    await expectText(tab, /Nothing found\./);
+    const [request] = ui.sent(/from=2020/);
+    const asked = new URL(request.url()).searchParams;
+    assert.deepEqual([asked.get("from"), asked.get("until")], ["2020-12-25 05:00:00", "2020-12-26 05:00:00"]);
+}, { timezoneId: "America/New_York" });

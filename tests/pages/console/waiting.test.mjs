@@ -1,0 +1,90 @@
+// What waits for a person: on the Overview, in the menu, and how they come to decide on it.
+
+import assert from "node:assert/strict";
+
+import { eventuallyPasses } from "../../support/js/eventually.mjs";
+import { consoleTest, expectText, press, rowsOf } from "./driver.mjs";
+import {
+    createSalesTeam, CRM_CONTACTS, fillOutbox, requestPolicy, requestTransform, requestWriteback,
+} from "./workspace.mjs";
+
+// How much waits, by the titles of the tabs, as the menu's marks say it.
+function expectMarks(page, expected) {
+    return eventuallyPasses(async () => {
+        const marks = await page.getByRole("navigation").getByRole("button").evaluateAll((buttons) =>
+            buttons.filter((button) => button.title).map((button) => [button.textContent, button.title]));
+        assert.deepEqual(Object.fromEntries(marks), expected);
+    });
+}
+
+const requestIn = async (within, name) =>
+    new URL(await within.getByRole("link", { name }).getAttribute("href")).searchParams.get("q");
+
+consoleTest("what waits for a person is on the Overview and in the menu until they decide", async (setting) => {
+    const { ui, page, server, provider } = setting;
+    await createSalesTeam(server);
+    await requestPolicy(server, { name: "sales reads" });
+    await requestTransform(server, "initials");
+    await requestWriteback(server, provider);
+    await server.tool("connector_schedule_request_enable", CRM_CONTACTS);
+    await ui.open();
+    const card = ui.card("Waiting for you");
+    assert.deepEqual((await rowsOf(card)).map(([what, decision]) => [what, decision]), [
+        ["sales reads v1", "Activate this access policy"],
+        ["initials", "Enable this script, which masks columns"],
+        ["crm.contacts", "Enable the schedule of this stream"],
+        ["crm.contacts", "Enable write-back, which sends changes to the provider"],
+    ]);
+    const policies = { "Access policies": "2 waiting for you" };
+    const writeback = { "Write-back": "1 waiting for you" };
+    await expectMarks(page, { ...policies, ...writeback, "Connectors": "1 waiting for you" });
+
+    await press(card.getByRole("row").filter({ hasText: "schedule" }), "crm.contacts");
+    await press(ui.card("crm"), "Enable schedule");
+    await expectMarks(page, { ...policies, ...writeback });
+    await press(ui.card("crm"), "Pause");
+    await ui.tab("Overview");
+    await press(card, "crm.contacts");
+    await press(ui.card("crm.contacts"), "Enable write-back");
+    await ui.toast("Write-back enabled");
+    await expectMarks(page, policies);
+
+    await fillOutbox(server, provider);
+    await ui.typeToken("");
+    await ui.tab("Overview");
+    await press(card, "2 changes");
+    const stuck = ui.card("Waiting for your decision");
+    page.once("dialog", (dialog) => dialog.accept());
+    await press(stuck, "Cancel");
+    await ui.toast("Cancelled: previous values restored");
+    await expectMarks(page, { ...policies, ...writeback });
+    await ui.tab("Overview");
+    await expectText(card, /1 change(?!s)/);
+});
+
+consoleTest("whoever has lost the link of a review gets a new one from the agent", async ({ ui, page, server }) => {
+    await createSalesTeam(server);
+    await requestPolicy(server, { name: "sales reads" });
+    await ui.open();
+    await press(ui.card("Waiting for you"), "sales reads v1");
+    const review = page.locator("#review");
+    await expectText(review, /open the single-use link/);
+    assert.equal(await review.getByRole("button", { name: "Approve" }).count(), 0);
+
+    const request = await requestIn(review, "Ask Claude for a new link");
+    const tools = request.match(/policy_\w+/g);
+    assert.deepEqual(tools, ["policy_test", "policy_request_activation"]);
+    let answer;
+    for (const tool of tools) answer = await server.tool(tool, { name: "sales reads" });
+    await page.goto(answer.approval_link);
+    await press(review, "Approve");
+    await ui.toast("Approved: sales reads");
+    await expectText(review, /Approved: this version is active\.$/);
+    await expectMarks(page, {});
+
+    await server.tool("policy_retire", { name: "sales reads" });
+    await ui.typeToken("");
+    await ui.tab("Overview");
+    await press(ui.card("Waiting for you"), "sales reads v1");
+    assert.match(await requestIn(review, "Ask Claude for a new link"), /retire .*"sales reads".*\(policy_retire\)/);
+});

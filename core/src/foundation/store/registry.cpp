@@ -55,10 +55,14 @@ std::optional<std::string> slug_of_name(std::string_view name) {
     return with_marks_swapped(name.substr(kLocalPrefix.size()));
 }
 
-// People know the workspaces of the desktop application by their slugs.
-Error not_served(std::string_view name) {
+// What people call the workspace of a slug.
+std::string called_by(const Json& given_names, const std::string& slug) {
+    return JsonView(given_names).maybe_text(slug).value_or(slug);
+}
+
+Error not_served(std::string_view name, const Json& given_names) {
     if (const auto slug = slug_of_name(name))
-        return Error(fmt::format("there is no workspace '{}' on this machine", *slug));
+        return Error(fmt::format("there is no workspace '{}' on this machine", called_by(given_names, *slug)));
     if (!valid_workspace_name(name)) return Error("workspace name: a-z, 0-9, - and _");
     return Error(fmt::format("workspace '{}' is not provisioned on this server", name));
 }
@@ -104,7 +108,7 @@ bool WorkspaceRegistry::is_recorded(std::string_view name) {
 
 Store& WorkspaceRegistry::workspace(std::string_view name) {
     if (name == default_workspace_) return default_store_;
-    if (!valid_workspace_name(name) || !is_recorded(name)) throw not_served(name);
+    if (!valid_workspace_name(name) || !is_recorded(name)) throw not_served(name, given_names());
     return open(name);
 }
 
@@ -206,9 +210,7 @@ void WorkspaceRegistry::keep_given_names(const Json& list) try {
 std::string WorkspaceRegistry::called(std::string_view name) {
     auto db = store_reader(default_store_);
     const auto slug = db->find<std::string>("SELECT slug FROM _tavro_local_workspaces WHERE space=?", name);
-    if (!slug) return std::string(name);
-    const auto names = given_names();
-    return JsonView(names).maybe_text(*slug).value_or(*slug);
+    return slug ? called_by(given_names(), *slug) : std::string(name);
 }
 
 std::string WorkspaceRegistry::workspace_called(std::string_view text) {

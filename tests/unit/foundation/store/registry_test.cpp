@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/files.h"
 #include "support/space.h"
 
 namespace tavro {
@@ -73,8 +74,8 @@ TEST_F(Registry, KnowsWhatPeopleCallAWorkspace) {
     for (const auto* text : {"", "default"}) EXPECT_EQ(registry.workspace_called(text), "default");
     EXPECT_EQ(error_of([&] { registry.workspace_called("Shop"); }),
               "several workspaces on this machine are called 'Shop'");
-    EXPECT_EQ(error_of([&] { registry.workspace(registry.workspace_called("Far")); }),
-              "there is no workspace 'Far' on this machine");
+    for (const auto& name : {registry.workspace_called("Far"), registry.local_workspace("elsewhere")})
+        EXPECT_EQ(error_of([&] { registry.workspace(name); }), "there is no workspace 'Far' on this machine");
 
     EXPECT_THAT(read_file(folder.path() / "workspace-names"), testing::Not(testing::HasSubstr("Shop")));
     WorkspaceRegistry later(folder.path(), test::kMasterKey, "other");

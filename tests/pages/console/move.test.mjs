@@ -5,6 +5,7 @@ import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 
 import { screenshot } from "../../support/js/browser.mjs";
+import { eventually } from "../../support/js/eventually.mjs";
 import { tempFolder } from "../../support/js/paths.mjs";
 import { consoleTest, expectText, press, refusal, rowsOf } from "./driver.mjs";
 import { createBranch, createCustomers } from "./workspace.mjs";
@@ -40,7 +41,8 @@ consoleTest("an export arrives in the workspace that is shown", async ({ ui, pag
     await ui.toast(/^Imported: 1 table, 2 rows, \d views\. connector secrets are not transferred/);
     const opened = ui.card("What the import opened");
     assert.deepEqual(await rowsOf(opened), [["customers", "ana@example.com, owner@example.com", "nobody"]]);
-    await screenshot(page, "console/move-opened");
+    await eventually(() => opened.evaluate((card) => card === document.activeElement));
+    await screenshot(page, "console/move-opened", { fullPage: false });
     await expectText(await ui.tab("Overview"), /last backup: \d/);
 
     const firstName = async (options) =>

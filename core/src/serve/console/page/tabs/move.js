@@ -9,6 +9,8 @@ import { absent, card, codeBlock, inline, muted, note, part, table } from "../el
 // The key under which a space's memory holds the answer of the last import, which names people whom it concerns.
 const LAST_IMPORT = "import";
 
+const OPENED = "What the import opened";
+
 async function importSpace(space, file, key, overwrite) {
     if (!file) throw new Failure("Choose the export file");
     lastingToast("Uploading…");
@@ -17,7 +19,10 @@ async function importSpace(space, file, key, overwrite) {
     const { tables, rows, views } = answer;
     toast(`Imported: ${counted(tables, "table")}, ${counted(rows, "row")}, ${counted(views, "view")}. ${answer.note}`);
     space.memory.set(LAST_IMPORT, answer);
-    return space.reload;
+    return async () => {
+        await space.reload();
+        if (answer.left_behind.length > 0) await space.openCard("move", OPENED);
+    };
 }
 
 const peopleCell = (people) => (people.length > 0 ? fewOf(people) : absent("nobody"));
@@ -30,10 +35,10 @@ const READERS = [
 
 // The answer is that of the moment when the import ended.
 function openedCard({ left_behind: opened, newcomers_read: newcomers }) {
-    return card("What the import opened",
+    return card(OPENED,
         note("Where these tables came from, somebody could not read them, or not all of them. Those rules did not " +
             "travel. This is who could read them here when the import ended.", "warn"),
-        table("What the import opened", READERS, opened),
+        table(OPENED, READERS, opened),
         newcomers && el("p", { text: "Whoever uses this space for the first time can read them too." }),
         muted("Hide a table from a person in “People and rights”, or have your agent propose an access policy for " +
             "a team."));

@@ -231,19 +231,16 @@ auto reading_file(db::Connection& db, Body&& body) try {
     throw;
 }
 
-struct Imported {
-    Json answer;
-    Names kept_there;  // the tables that were not open to everybody
-};
+}  // namespace
 
-Imported import_file(Store& store, const TransferFile& file, bool overwrite, const ConnectorImportSteps& steps) {
+Json import_transfer_file(Store& store, const TransferFile& file, bool overwrite, const ConnectorImportSteps& steps) {
     BackupCopy backup(store);
     WriterLock writer(store, "system");
     auto& db = writer.db();
     const auto source = attach_source(db, file);
     const auto contents = reading_file(db, [&] { return checked_transfer_contents(db); });
     if (!overwrite) refuse_clashes(db, contents.all);
-    auto kept = reading_file(db, [&] { return tables_kept_from_somebody(db, script_masks(store), contents); });
+    const auto kept = reading_file(db, [&] { return tables_kept_from_somebody(db, script_masks(store), contents); });
     // Nothing ever deletes this kind of backup, so each mistyped key would otherwise cost the disk a whole copy.
     backup.begin();
     backup.finish("before-import");
@@ -251,16 +248,8 @@ Imported import_file(Store& store, const TransferFile& file, bool overwrite, con
     auto transaction = begin_large_transaction(db);
     Json answer = reading_file(db, [&] { return import_attached(store, db, contents, steps); });
     transaction.commit();
-    return {std::move(answer), std::move(kept)};
-}
-
-}  // namespace
-
-Json import_transfer_file(Store& store, const TransferFile& file, bool overwrite, const ConnectorImportSteps& steps) {
-    auto imported = import_file(store, file, overwrite, steps);
-    // By now the workspace's own policies have been checked against its new tables.
-    imported.answer["left_behind"] = readers_of_tables(store, imported.kept_there);
-    return std::move(imported.answer);
+    answer["left_behind"] = kept;
+    return answer;
 }
 
 }  // namespace tavro

@@ -1,5 +1,7 @@
 #include "transfer/left_behind.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <map>
 #include <set>
@@ -82,7 +84,7 @@ Names tables_kept_from_somebody(db::Connection& db, const ScriptMasks& scripts, 
     return kept;
 }
 
-Json readers_of_tables(Store& store, const Names& tables) {
+Json readers_of_tables(Store& store, const Names& tables) try {
     struct Readers {
         Names whole, in_part;
         auto operator<=>(const Readers&) const = default;
@@ -104,6 +106,8 @@ Json readers_of_tables(Store& store, const Names& tables) {
     for (const auto& [who, names] : groups)
         list.push_back({{"tables", names}, {"readers", who.whole}, {"in_part", who.in_part}});
     return list;
+} catch (const Error& error) {
+    throw Error(fmt::format("everything was imported, but it is not known who can read it now: {}", error.what()));
 }
 
 }  // namespace tavro

@@ -288,7 +288,7 @@ TEST(VaultUnlock, TellsRefusalsFromSilenceAndShowsTheBrowserTheTruth) {
     });
     const std::string unreadable = "2||the Tavro service answered with an unreadable share\n";
     const auto *unlocked = "Your Tavro data is opening", *wrong_account = "This account does not hold the key",
-               *failed = "The fault is not in your account";
+               *failed = "Your account is not the reason";
     const struct {
         Reply reply;
         std::string outcome;

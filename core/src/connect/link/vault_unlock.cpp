@@ -21,8 +21,8 @@ constexpr ResultPage kNotUnlocked{
 constexpr ResultPage kServiceFailed{
     .title = "Not unlocked",
     .message =
-        "Tavro’s online service did not give the key. The fault is not in your account. Wait a few minutes, and "
-        "your data will open with it."};
+        "Tavro’s online service could not hand over the key to your data. Your account is not the reason. Wait a "
+        "few minutes."};
 
 struct Release {
     UnlockOutcome outcome;

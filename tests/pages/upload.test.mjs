@@ -13,7 +13,8 @@ test("an impatient person's file is stored once and never called a failure", asy
     const [server, browser] = await Promise.all([startServer(), launchBrowser()]);
     after(() => Promise.all([server.stop(), browser.close()]));
     const { upload_url: link } = await server.tool("file_upload_request", {});
-    await withPage(browser, { viewport: { width: 720, height: 480 } }, async (page) => {
+    const options = { viewport: { width: 720, height: 480 }, expectedErrors: [/status of 410/] };
+    await withPage(browser, options, async (page) => {
         await page.goto(server.url(new URL(link, server.url()).pathname));
         const message = page.getByRole("status");
         await page.getByRole("button", { name: "Send" }).click();
@@ -39,7 +40,7 @@ test("an impatient person's file is stored once and never called a failure", asy
         await page.getByRole("button", { name: "Send" }).click();
         await message.getByText(/it has changed since you chose it\. Choose it again\.$/).waitFor();
 
-        await page.locator("h1").evaluate((heading) => {
+        await page.getByRole("heading").evaluate((heading) => {
             const dataTransfer = new DataTransfer();
             dataTransfer.items.add(new File(["a,b\n"], "sales.csv", { type: "text/csv" }));
             const event = new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true });
@@ -52,5 +53,12 @@ test("an impatient person's file is stored once and never called a failure", asy
         assert.equal(puts.length, 1);
         await assertAccessible(page);
         await screenshot(page, "upload");
+
+        const again = await page.reload();
+        assert.equal(again.status(), 410);
+        await page.getByRole("heading", { name: "This link no longer works" }).waitFor();
+        assert.equal(await page.getByRole("button").count(), 0);
+        await assertAccessible(page);
+        await screenshot(page, "upload-closed");
     });
 });

@@ -48,10 +48,12 @@ TEST(Account, SignsInKeepsAShareUnlocksWithItAndSignsOut) {
 
     sign_in(server);
     EXPECT_EQ(link_status(server)["email"], kStandInAccount);
-    EXPECT_THAT(
-        post(server, "/local/api", {{"method", "POST"}, {"path", "/workspaces"}, {"body", {{"name", "Sales"}}}}),
-        StartsWith(R"(200 {"slug":"sales")"));
-    EXPECT_THAT(post(server, "/local/api", {{"path", "/workspaces"}}), HasSubstr(R"("name":"Sales")"));
+    const std::string name = "Büro Größe & Söhne";
+    EXPECT_THAT(post(server, "/local/api", {{"method", "POST"}, {"path", "/workspaces"}, {"body", {{"name", name}}}}),
+                StartsWith(R"(200 {"slug":"buro-grosse-sohne")"));
+    post(server, "/local/spaces", {{"slug", "buro-grosse-sohne"}});
+    EXPECT_THAT(post(server, "/local/api", {{"path", "/workspaces"}}), HasSubstr(name));
+    post(server, "/local/spaces/shown", {{"workspace", "buro-grosse-sohne"}});
     EXPECT_THAT(post(server, "/local/vault", {{"op", "put"}, {"slug", "main"}, {"share", kShare}}), StartsWith("200"));
     EXPECT_EQ(post(server, "/local/vault", {{"op", "PUT"}, {"slug", "main"}}), R"(200 {"exists":true})");
 
@@ -64,6 +66,10 @@ TEST(Account, SignsInKeepsAShareUnlocksWithItAndSignsOut) {
     const std::string token = LinkFile(server.folder(), kMasterKey).read()["access"];
     EXPECT_EQ(post(server, "/local/logout"), R"(200 {"ok":true})");
     EXPECT_EQ(json_text(link_status(server)), signed_out);
+    EXPECT_THAT(server.send("GET", "/admin/workspaces", kAdminToken).body,
+                HasSubstr(R"("choices":[{"workspace":"w_buro_grosse_sohne","called":")" + name +
+                          R"("},{"workspace":"default","called":"default"}])"))
+        << "the console offers what the window shows, by the name that a person gave";
     EXPECT_EQ(vendor.send("GET", "/me", token).status, 401);
     EXPECT_THAT(server.output(), Not(testing::AnyOf(HasSubstr(token), HasSubstr(kShare))));
 }
@@ -281,15 +287,22 @@ TEST(VaultUnlock, TellsRefusalsFromSilenceAndShowsTheBrowserTheTruth) {
                                          asked.parameter("redirect_uri") + "?code=c&state=" + asked.parameter("state"));
     });
     const std::string unreadable = "2||the Tavro service answered with an unreadable share\n";
-    const std::pair<Reply, std::string> cases[] = {
-        {Reply::json({{"share", kShare}}), "0|" + kShare + "\n|"},
-        {Reply::json({{"share", kShare + "x"}}), unreadable},
-        {Reply::text("<html>"), unreadable},
-        {Reply::status(302).header("location", "/"), "2||the Tavro service refused the unlock (HTTP 302)\n"},
-        {Reply::text("<html>", 503), "3||the Tavro service refused the unlock (HTTP 503)\n"},
-        {Reply::drop(), "3||the Tavro service is not reachable\n"},
+    const auto *unlocked = "Your Tavro data is opening", *wrong_account = "This account does not hold the key",
+               *failed = "Your account is not the reason";
+    const struct {
+        Reply reply;
+        std::string outcome;
+        const char* shown;
+    } cases[] = {
+        {Reply::json({{"share", kShare}}), "0|" + kShare + "\n|", unlocked},
+        {Reply::json({{"share", kShare + "x"}}), unreadable, failed},
+        {Reply::text("<html>"), unreadable, failed},
+        {Reply::status(302).header("location", "/"), "2||the Tavro service refused the unlock (HTTP 302)\n", failed},
+        {Reply::text("<html>", 403), "2||the Tavro service refused the unlock (HTTP 403)\n", wrong_account},
+        {Reply::text("<html>", 503), "3||the Tavro service refused the unlock (HTTP 503)\n", failed},
+        {Reply::drop(), "3||the Tavro service is not reachable\n", failed},
     };
-    for (const auto& [reply, outcome] : cases) {
+    for (const auto& [reply, outcome, shown] : cases) {
         const TempFolder folder;
         const auto page = folder.path() / "page";
         service.on("/vault/release", reply);
@@ -297,7 +310,7 @@ TEST(VaultUnlock, TellsRefusalsFromSilenceAndShowsTheBrowserTheTruth) {
                                "main"),
                   outcome);
         ASSERT_TRUE(eventually([&] { return std::filesystem::exists(page); }));
-        EXPECT_THAT(read_file(page), HasSubstr(outcome.starts_with("0") ? "<h1>Unlocked" : "<h1>Not unlocked"));
+        EXPECT_THAT(read_file(page), HasSubstr(shown)) << outcome;
     }
     EXPECT_EQ(vault_unlock({{"TAVRO_GATEWAY_AUTH", "nowhere"}}, "main"), "2||service address invalid\n");
     service.stop();

@@ -56,7 +56,9 @@ TEST_F(Routes, MatchPathsMethodsAndTokens) {
          R"({"workspace":"shop","owner":"bo@x","encrypted_at_rest":true})"},
         {"PUT", "/provision/none/people/a@x", kProvisionToken, "{}", 400,
          R"({"error":"workspace 'none' is not provisioned on this server"})"},
-        {"GET", "/admin/workspaces", kAdminToken, "", 200, R"({"workspaces":["default","shop"]})"},
+        {"GET", "/admin/workspaces", kAdminToken, "", 200,
+         R"({"workspaces":["default","shop"],"choices":[{"workspace":"default","called":"default"},)"
+         R"({"workspace":"shop","called":"shop"}]})"},
         {"POST", "/local/spaces", kServiceToken, R"({"slug":" sales-eu "})", 200,
          R"({"slug":"sales-eu","space":"w_sales_eu","encrypted_at_rest":true})"},
         {"POST", "/local/track", kServiceToken, R"({"action":"backup_now","outcome":"ok"})", 204, ""},

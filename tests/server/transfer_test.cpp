@@ -57,7 +57,8 @@ TEST_F(Transfer, AWorkspaceMovesFromARunningServerAndGoesOnWorking) {
     const auto bytes = read_file(exported.file);
     EXPECT_EQ(upload(bytes, exported.key()).body,
               R"({"tables":3,"views":3,"rows":32,"persisted_views":1,"note":"connector secrets are not transferred: )"
-              R"(the administrator sets them again; connectors need a new dry run"})");
+              R"(the administrator sets them again; connectors need a new dry run","left_behind":[],)"
+              R"("newcomers_read":true})");
 
     const auto data = [](ServerProcess& server, const std::string& part) {
         return server.send("GET", "/admin/ui/data?part=" + part, kAdminToken).body;

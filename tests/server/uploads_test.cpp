@@ -45,7 +45,8 @@ TEST(Uploads, APersonSendsOneFileThroughALink) {
     for (const auto& path : {url, std::string("/upload/none/00")}) {
         const auto page = server.send("GET", path, "");
         EXPECT_EQ(page.status, 410);
-        EXPECT_EQ(page.body, "This upload link is unknown, used or expired. Ask the agent for a new one.");
+        EXPECT_EQ(page.headers.find("content-type"), "text/html; charset=utf-8");
+        EXPECT_THAT(page.body, HasSubstr("<body class=\"closed\">"));
     }
     EXPECT_EQ(put("/upload/none/00", "x").body, R"({"error":"workspace 'none' is not provisioned on this server"})");
 }

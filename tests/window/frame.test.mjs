@@ -48,6 +48,7 @@ test("while the service is away, the last list opens the workspace, and Settings
         assert.ok(await page.isHidden("#trouble"));
         await fromSwitcher(page, "Settings");
         await reads(page, "#trouble-text", /the Tavro service is not reachable$/);
+        await reads(page, "#eng-state", /, space 'Northwind', /);
     });
 });
 

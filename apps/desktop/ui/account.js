@@ -3,7 +3,7 @@
 import { Answers } from "./answers.js";
 import { ask, errorText, invoke, toast, toastError, track } from "./frame.js";
 import { listOf } from "./lists.js";
-import { account, announce, current, feed, isOnline, listen, lock } from "./model.js";
+import { account, announce, current, feed, isOnline, listen, lock, openWorkspace } from "./model.js";
 import { view } from "./state.js";
 import { dataCache, keepCacheOffDisk } from "./storage.js";
 
@@ -110,6 +110,7 @@ export function engineLine() {
     const { available, running, version, encrypted, detail, work } = current.reply?.engine ?? {};
     if (!available) return "The engine is missing from this build.";
     if (!running) return detail || work || "Starting…";
-    const { workspace } = view(current.state);
-    return `Running (version ${version || "?"}, space '${workspace ?? ""}', encrypted: ${encrypted ? "yes" : "no"}).`;
+    const open = openWorkspace();
+    const name = open ? workspaceName(open) : "";
+    return `Running (version ${version || "?"}, space '${name}', encrypted: ${encrypted ? "yes" : "no"}).`;
 }

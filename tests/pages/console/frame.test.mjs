@@ -93,13 +93,26 @@ consoleTest("an answer for the workspace that was left is dropped", async ({ ui,
     await overview.asked;
     assert.ok(await page.locator("#tabs").evaluate((tabs) => tabs.inert), "no button works during a switch");
     await ui.switcher.selectOption("branch");
-    const lastCall = page.waitForResponse((answer) => answer.request().headers()["x-tavro-workspace"] === "default" &&
-        answer.url().endsWith("/workspaces"));
     await overview.release();
-    await lastCall;
     await ui.tab("Overview");
     assert.equal(await ui.switcher.inputValue(), "branch");
     assert.ok(await ui.card("Space branch").isVisible());
+});
+
+consoleTest("workspaces have the names that people gave them", async ({ ui, page, server }) => {
+    await createBranch(server);
+    const choices = [
+        { workspace: "branch", called: "Büro Größe & Söhne" },
+        { workspace: "elsewhere", called: "Shop" },
+        { workspace: "default", called: "Shop" },
+    ];
+    await page.route("**/admin/workspaces", (call) => call.fulfill(serverAnswer({ choices })));
+    await ui.open();
+    await ui.card("Space Büro Größe & Söhne").waitFor();
+    assert.deepEqual(await ui.switcher.locator("option").allTextContents(),
+        ["Büro Größe & Söhne", "Shop (elsewhere)", "Shop (default)"]);
+    const request = await page.getByRole("link", { name: /^Ask Claude/ }).first().getAttribute("href");
+    assert.match(new URL(request).searchParams.get("q"), /^Using Tavro, in workspace "Büro Größe & Söhne", /);
 });
 
 consoleTest("a switch that fails goes back", async ({ ui, page, server }) => {

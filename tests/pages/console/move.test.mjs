@@ -4,12 +4,15 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 
+import { screenshot } from "../../support/js/browser.mjs";
+import { eventually } from "../../support/js/eventually.mjs";
 import { tempFolder } from "../../support/js/paths.mjs";
-import { consoleTest, expectText, press, refusal } from "./driver.mjs";
+import { consoleTest, expectText, press, refusal, rowsOf } from "./driver.mjs";
 import { createBranch, createCustomers } from "./workspace.mjs";
 
-consoleTest("an export arrives in the workspace that is shown", async ({ ui, server }) => {
+consoleTest("an export arrives in the workspace that is shown", async ({ ui, page, server }) => {
     await createCustomers(server);
+    await server.admin("PUT", "/people/ana@example.com", { rights: ["read"], hidden: ["customers.email"] });
     await ui.open();
     const command = await (await ui.tab("Move a space")).locator("code, pre").first().innerText();
     const home = tempFolder();
@@ -23,7 +26,9 @@ consoleTest("an export arrives in the workspace that is shown", async ({ ui, ser
     await ui.open();
     await ui.switcher.selectOption("branch");
     await expectText(await ui.tab("Overview"), /Space branch/);
+    await server.admin("PUT", "/people/ana@example.com", { rights: ["read"], hidden: [] }, branch);
     const section = await ui.tab("Move a space");
+    await expectText(section, /Access policies, teams and people’s hidden entries do not travel\./);
     await press(section, "Import");
     await ui.toast("Choose the export file", { bad: true });
 
@@ -34,6 +39,10 @@ consoleTest("an export arrives in the workspace that is shown", async ({ ui, ser
     await section.getByLabel("overwrite tables that already exist").check();
     await press(section, "Import");
     await ui.toast(/^Imported: 1 table, 2 rows, \d views\. connector secrets are not transferred/);
+    const opened = ui.card("What the import opened");
+    assert.deepEqual(await rowsOf(opened), [["customers", "ana@example.com, owner@example.com", "nobody"]]);
+    await eventually(() => opened.evaluate((card) => card === document.activeElement));
+    await screenshot(page, "console/move-opened", { fullPage: false });
     await expectText(await ui.tab("Overview"), /last backup: \d/);
 
     const firstName = async (options) =>

@@ -1,5 +1,6 @@
 #include "connectors/imported.h"
 
+#include "base/json_view.h"
 #include "catalog/stream_tables.h"
 #include "connections/schedules.h"
 #include "connections/stream_progress.h"
@@ -8,6 +9,7 @@
 #include "outbox/resolutions.h"
 #include "transfer/contents.h"
 #include "transfer/copying.h"
+#include "transfer/left_behind.h"
 
 namespace tavro {
 
@@ -40,6 +42,8 @@ Json import_transfer_with_connectors(LiveConnectors& live, Store& store, const T
     const auto lock = live.lock_definitions(store.workspace());
     Json answer = import_transfer_file(store, file, overwrite, {forget_earlier_table, store_connector, settle_table});
     for (const auto& name : without_secrets) live.tokens.forget_connector(store.workspace(), name);
+    // By now the workspace's own policies have been checked against its new tables.
+    answer["left_behind"] = readers_of_tables(store, JsonView(answer).texts("left_behind"));
     return answer;
 }
 

@@ -14,8 +14,8 @@
 namespace tavro {
 
 // One trip of the person's browser to the vendor and back: its secrets, and the listener on this machine to which the
-// browser returns. The browser is kept waiting until the outcome is known. It gets the page of `succeed`, or the
-// refused page when this goes without that call.
+// browser returns. The browser is kept waiting until the outcome is known. It gets the page of `show`, or the refused
+// page when this goes without that call.
 class BrowserReturn {
   public:
     struct Arrival {
@@ -33,7 +33,7 @@ class BrowserReturn {
 
     // Absent when the time runs out or the flag is raised before the browser is back.
     std::optional<Arrival> wait(std::chrono::milliseconds patience, const std::stop_token& cancel = {});
-    void succeed(const ResultPage& page) { conclude(oauth_result_response(page)); }
+    void show(const ResultPage& page) { conclude(oauth_result_response(page)); }
 
   private:
     net::Plan plan(const net::Request& head);

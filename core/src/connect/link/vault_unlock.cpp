@@ -18,18 +18,30 @@ constexpr ResultPage kUnlocked{.ok = true,
 constexpr ResultPage kNotUnlocked{
     .title = "Not unlocked",
     .message = "This account does not hold the key to this data. Try again with the account you protected it with."};
+constexpr ResultPage kServiceFailed{
+    .title = "Not unlocked",
+    .message =
+        "Tavro’s online service could not hand over the key to your data. Your account is not the reason. Wait a "
+        "few minutes."};
 
-UnlockOutcome release_share(const AccountService& service, const std::string& code, const std::string& verifier) {
+struct Release {
+    UnlockOutcome outcome;
+    const ResultPage& page;
+};
+
+Release release_share(const AccountService& service, const std::string& code, const std::string& verifier) {
     const auto answer = service.send(
         {.method = "POST", .path = "/vault/release", .form = {{"code", code}, {"code_verifier", verifier}}});
-    if (!answer) return {UnlockOutcome::unanswered, kServiceUnreachable};
+    if (!answer) return {{UnlockOutcome::unanswered, kServiceUnreachable}, kServiceFailed};
     if (answer->status / 100 != 2) {
-        return {answer->status >= 500 ? UnlockOutcome::unanswered : UnlockOutcome::refused,
-                fmt::format("the Tavro service refused the unlock (HTTP {})", answer->status)};
+        const auto status = answer->status >= 500 ? UnlockOutcome::unanswered : UnlockOutcome::refused;
+        return {{status, fmt::format("the Tavro service refused the unlock (HTTP {})", answer->status)},
+                answer->status / 100 == 4 ? kNotUnlocked : kServiceFailed};
     }
     auto share = text_or_empty(member(answer->body, "share"));
-    if (share.size() != UnlockOutcome::kShareLength) throw Error("the Tavro service answered with an unreadable share");
-    return {UnlockOutcome::unlocked, std::move(share)};
+    if (share.size() != UnlockOutcome::kShareLength)
+        return {{UnlockOutcome::refused, "the Tavro service answered with an unreadable share"}, kServiceFailed};
+    return {{UnlockOutcome::unlocked, std::move(share)}, kUnlocked};
 }
 
 UnlockOutcome unlock_in_browser(const AccountService& service, const OpenCommand& open, const std::string& slug,
@@ -45,9 +57,9 @@ UnlockOutcome unlock_in_browser(const AccountService& service, const OpenCommand
     const auto arrival = browser.wait(patience);
     if (!arrival) return {UnlockOutcome::unanswered, UnlockOutcome::kNotFinished};
     if (!arrival->code) throw Error("this account does not hold the key to this data");
-    auto outcome = release_share(service, *arrival->code, browser.pkce().verifier);
-    if (outcome.status == UnlockOutcome::unlocked) browser.succeed(kUnlocked);
-    return outcome;
+    auto release = release_share(service, *arrival->code, browser.pkce().verifier);
+    browser.show(release.page);
+    return std::move(release.outcome);
 }
 
 }  // namespace

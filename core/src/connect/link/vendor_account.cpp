@@ -155,7 +155,7 @@ void VendorAccount::sign_in(std::chrono::milliseconds patience, const std::stop_
                                                      {"client_id", client_id},
                                                      {"code_verifier", browser.pkce().verifier}}}),
                   client_id);
-    browser.succeed(kSignedIn);
+    browser.show(kSignedIn);
 }
 
 // Only a sign-in that succeeds puts the registration back. A service that has lost it refuses it on a page of its own

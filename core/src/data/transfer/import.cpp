@@ -24,6 +24,7 @@
 #include "transfer/contents.h"
 #include "transfer/copying.h"
 #include "transfer/key_check.h"
+#include "transfer/left_behind.h"
 
 namespace tavro {
 
@@ -239,6 +240,7 @@ Json import_transfer_file(Store& store, const TransferFile& file, bool overwrite
     const auto source = attach_source(db, file);
     const auto contents = reading_file(db, [&] { return checked_transfer_contents(db); });
     if (!overwrite) refuse_clashes(db, contents.all);
+    const auto kept = reading_file(db, [&] { return tables_kept_from_somebody(db, script_masks(store), contents); });
     // Nothing ever deletes this kind of backup, so each mistyped key would otherwise cost the disk a whole copy.
     backup.begin();
     backup.finish("before-import");
@@ -246,6 +248,7 @@ Json import_transfer_file(Store& store, const TransferFile& file, bool overwrite
     auto transaction = begin_large_transaction(db);
     Json answer = reading_file(db, [&] { return import_attached(store, db, contents, steps); });
     transaction.commit();
+    answer["left_behind"] = kept;
     return answer;
 }
 

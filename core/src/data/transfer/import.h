@@ -30,8 +30,8 @@ struct ConnectorImportSteps {
 // Takes the tables, views, definitions, connectors and history of a transfer file into the workspace: all or nothing,
 // after a "before-import" backup, which a file that is refused at sight does not cost. People, policies, audit entries
 // and secrets are not taken. A name that exists already is refused, unless `overwrite` lets the file's object replace
-// it. Gives {tables, views, rows, persisted_views, note}.
-
+// it. Gives {tables, views, rows, persisted_views, note, left_behind}; the last names the tables that were kept from
+// somebody there (transfer/left_behind.h).
 Json import_transfer_file(Store& store, const TransferFile& file, bool overwrite, const ConnectorImportSteps& steps);
 
 }  // namespace tavro

@@ -7,6 +7,8 @@
 
 #include "base/ascii.h"
 #include "base/files.h"
+#include "base/json_view.h"
+#include "base/sealed_box.h"
 #include "base/text.h"
 #include "store/backups.h"
 #include "store/layout.h"
@@ -30,6 +32,10 @@ void warn_of_older_copies(const Store& store) {
 // Not in the default workspace, which no window shows.
 constexpr const char* kShownFile = "shown-workspace";
 
+// {slug: name}, sealed under the master key. People gave these names to what lies in the data folder, whichever
+// workspace is the default one and whichever copy it came from.
+constexpr const char* kGivenNamesFile = "workspace-names";
+
 // The desktop application's workspaces have names of their own, which are made from their slugs.
 constexpr std::string_view kLocalPrefix = "w_";
 
@@ -49,10 +55,14 @@ std::optional<std::string> slug_of_name(std::string_view name) {
     return with_marks_swapped(name.substr(kLocalPrefix.size()));
 }
 
-// People know the workspaces of the desktop application by their slugs.
-Error not_served(std::string_view name) {
+// What people call the workspace of a slug.
+std::string called_by(const Json& given_names, const std::string& slug) {
+    return JsonView(given_names).maybe_text(slug).value_or(slug);
+}
+
+Error not_served(std::string_view name, const Json& given_names) {
     if (const auto slug = slug_of_name(name))
-        return Error(fmt::format("there is no workspace '{}' on this machine", *slug));
+        return Error(fmt::format("there is no workspace '{}' on this machine", called_by(given_names, *slug)));
     if (!valid_workspace_name(name)) return Error("workspace name: a-z, 0-9, - and _");
     return Error(fmt::format("workspace '{}' is not provisioned on this server", name));
 }
@@ -67,6 +77,7 @@ WorkspaceRegistry::WorkspaceRegistry(std::filesystem::path data_dir, std::string
       master_key_(std::move(master_key)),
       default_workspace_(std::move(default_workspace)),
       hooks_(std::move(hooks)),
+      names_key_(hmac_sha256(master_key_, "tavro-workspace-names-v1")),
       default_store_(open(default_workspace_)) {}
 
 Store& WorkspaceRegistry::open(std::string_view name) {
@@ -97,7 +108,7 @@ bool WorkspaceRegistry::is_recorded(std::string_view name) {
 
 Store& WorkspaceRegistry::workspace(std::string_view name) {
     if (name == default_workspace_) return default_store_;
-    if (!valid_workspace_name(name) || !is_recorded(name)) throw not_served(name);
+    if (!valid_workspace_name(name) || !is_recorded(name)) throw not_served(name, given_names());
     return open(name);
 }
 
@@ -178,5 +189,41 @@ std::string WorkspaceRegistry::shown_workspace() const {
 }
 
 void WorkspaceRegistry::save_shown_workspace(std::string_view name) { write_file(data_dir_ / kShownFile, name); }
+
+Json WorkspaceRegistry::given_names() const {
+    const auto text = sealed_box::open(names_key_, read_if_present(data_dir_ / kGivenNamesFile).value_or(""));
+    return parse_json(text.value_or("")).value_or(Json::object());
+}
+
+void WorkspaceRegistry::keep_given_names(const Json& list) try {
+    const std::lock_guard lock(names_mutex_);
+    const auto before = given_names();
+    auto names = before;
+    for (const JsonView workspace : list)
+        if (const auto name = workspace.text("name"); !name.empty()) names[workspace.text("slug")] = name;
+    if (names != before) write_file(data_dir_ / kGivenNamesFile, sealed_box::seal(names_key_, json_text(names)));
+} catch (const Error& error) {
+    // Whoever asked for the list works on with it, and the next one brings the names again.
+    spdlog::warn("the names of the workspaces are not kept: {}", error.what());
+}
+
+std::string WorkspaceRegistry::called(std::string_view name) {
+    auto db = store_reader(default_store_);
+    const auto slug = db->find<std::string>("SELECT slug FROM _tavro_local_workspaces WHERE space=?", name);
+    return slug ? called_by(given_names(), *slug) : std::string(name);
+}
+
+std::string WorkspaceRegistry::workspace_called(std::string_view text) {
+    std::set<std::string> found;
+    if (text == default_workspace_) found.insert(default_workspace_);
+    const auto names = given_names();
+    {
+        auto db = store_reader(default_store_);
+        for (auto& row : db->query("SELECT slug, space FROM _tavro_local_workspaces"))
+            if (row.view(0) == text || JsonView(names).maybe_text(row.view(0)) == text) found.insert(row.text(1));
+    }
+    if (found.size() > 1) throw Error(fmt::format("several workspaces on this machine are called '{}'", text));
+    return found.empty() ? local_workspace(text) : *found.begin();
+}
 
 }  // namespace tavro

@@ -4,11 +4,13 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/crypto.h"
 #include "base/json.h"
 #include "store/store.h"
 
@@ -28,7 +30,7 @@ class WorkspaceRegistry {
     WorkspaceRegistry(std::filesystem::path data_dir, std::string master_key, std::string default_workspace,
                       StoreHooks hooks = {});
 
-    Store& default_store() { return default_store_; }
+    Store& default_store() const { return default_store_; }
     const std::string& default_workspace() const { return default_workspace_; }
 
     // Refuses a name that is neither the default workspace nor provisioned.
@@ -58,10 +60,22 @@ class WorkspaceRegistry {
     std::string shown_workspace() const;
     void save_shown_workspace(std::string_view name);
 
+    // What people call the workspace: the name that they gave it in the desktop application, or its slug where none is
+    // known. One that the application did not make is called by its own name.
+    std::string called(std::string_view name);
+    // The name of the workspace that people call so, or whose slug this is; as `local_workspace` gives it. Fails when
+    // the text means several.
+    std::string workspace_called(std::string_view text);
+    // Takes the names from a list of the account's workspaces, of which each has `slug` and `name`. Those of earlier
+    // lists stay, since several accounts may share the machine.
+    void keep_given_names(const Json& list);
+
   private:
     Store& open(std::string_view name);
     bool is_recorded(std::string_view name);
     void record_local_workspace(std::string_view slug, std::string_view name);
+    // The names that people gave, by slug.
+    Json given_names() const;
     // The caller holds the mutex.
     void log_once(const std::string& failure);
 
@@ -69,6 +83,8 @@ class WorkspaceRegistry {
     const std::string master_key_;
     const std::string default_workspace_;
     const StoreHooks hooks_;
+    const Digest names_key_;
+    std::mutex names_mutex_;
     // Held for the whole of a first open, so that no workspace is opened twice.
     std::mutex mutex_;
     std::map<std::string, std::unique_ptr<Store>, std::less<>> stores_;

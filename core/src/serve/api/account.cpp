@@ -40,9 +40,12 @@ Json with_readable_error(const ServiceAnswer& answer) {
 }
 
 // The window works with the last list while the service gives none.
-void keep_or_add_list(VendorAccount& account, const std::string& token, ServiceAnswer& answer) {
-    if (const auto& list = member(answer.body, "workspaces"); answer.status == 200 && list.is_array())
+void keep_or_add_list(VendorAccount& account, WorkspaceRegistry& registry, const std::string& token,
+                      ServiceAnswer& answer) {
+    if (const auto& list = member(answer.body, "workspaces"); answer.status == 200 && list.is_array()) {
         account.keep_workspaces(token, list);
+        registry.keep_given_names(list);
+    }
     if (answer.status < 500) return;
     if (auto kept = account.kept_workspaces(); kept.is_array())
         answer.body = {{"error", member(with_readable_error(answer), "error")}, {"workspaces", std::move(kept)}};
@@ -112,7 +115,8 @@ Answer account_workspaces(ServerCall& call) {
     ServiceRequest request{
         .method = net::is_token(method) ? method : "GET", .path = path, .json = call.body.json("body")};
     auto answer = forward(account, request, unchanged);
-    if (request.method == "GET" && path == kWorkspacesPath) keep_or_add_list(account, request.token, answer);
+    if (request.method == "GET" && path == kWorkspacesPath)
+        keep_or_add_list(account, call.state.registry, request.token, answer);
     return response(answer);
 }
 

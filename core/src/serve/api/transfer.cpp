@@ -1,6 +1,7 @@
 #include "api/transfer.h"
 
 #include "base/files.h"
+#include "base/text.h"
 #include "connectors/imported.h"
 
 namespace tavro::api {
@@ -27,6 +28,7 @@ Answer admin_space_import(AdministratorCall& call) {
     const TransferFile file{call.request.body_file->path(), transfer_key(call)};
     Json answer = import_transfer_with_connectors(call.server.providers.connectors, call.store, file,
                                                   call.query("overwrite") == "1");
+    answer["newcomers_read"] = contains(call.state.rights_of_newcomers(call.store), "read");
     call.server.indexers.nudge(call.store);
     return answer;
 }

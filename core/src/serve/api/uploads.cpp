@@ -1,8 +1,8 @@
 #include "api/uploads.h"
 
+#include "base/text.h"
 #include "embedded/upload_page.h"
 #include "imports/files.h"
-#include "net/answers.h"
 
 namespace tavro::api {
 
@@ -20,13 +20,12 @@ bool link_valid(ServerState& server, std::string_view workspace, std::string_vie
 }  // namespace
 
 Answer upload_page(ServerCall& call) {
-    if (!link_valid(call.state, call.path[0], call.path[1])) {
-        return net::plain_text(410, "This upload link is unknown, used or expired. Ask the agent for a new one.");
-    }
-    return net::Response{.headers = {{"content-type", "text/html; charset=utf-8"},
+    const bool is_open = link_valid(call.state, call.path[0], call.path[1]);
+    return net::Response{.status = is_open ? 200 : 410,
+                         .headers = {{"content-type", "text/html; charset=utf-8"},
                                      {"cache-control", "no-store"},
                                      {"referrer-policy", "no-referrer"}},
-                         .body = std::string(embedded::upload_page)};
+                         .body = replace_all(embedded::upload_page, "/*LINK*/", is_open ? "open" : "closed")};
 }
 
 std::string upload_check(ServerCall& call) {

@@ -1,5 +1,7 @@
 #include "api/workspaces.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "base/version.h"
 #include "jobs/shares.h"
@@ -20,9 +22,18 @@ Answer health(ServerCall& call) {
 }
 
 Answer workspace_list(ServerCall& call) {
-    Json names = Json::array();
-    for (const auto& store : call.state.registry.list()) names.push_back(store->workspace());
-    return Json{{"workspaces", std::move(names)}};
+    auto& registry = call.state.registry;
+    std::vector<std::string> names;
+    for (const auto* store : registry.list()) names.push_back(store->workspace());
+    // Where there is a window, people know the workspace that it shows, and the default one last of all.
+    const auto place = [&, shown = registry.shown_workspace()](const std::string& name) {
+        return name == shown ? 0 : name == registry.default_workspace() ? 2 : 1;
+    };
+    auto ordered = names;
+    std::ranges::stable_sort(ordered, {}, place);
+    Json choices = Json::array();
+    for (const auto& name : ordered) choices.push_back({{"workspace", name}, {"called", registry.called(name)}});
+    return Json{{"workspaces", names}, {"choices", std::move(choices)}};
 }
 
 Answer workspace_provision(ServerCall& call) {

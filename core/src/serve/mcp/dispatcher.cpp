@@ -16,10 +16,7 @@ namespace {
 
 Caller acting_caller(ServerState& server, const Sender& sender) {
     Store& store = server.registry.workspace(sender.workspace);
-    // Newcomers get rights in the default workspace only; elsewhere an administrator grants them.
-    const bool in_default = store.workspace() == server.registry.default_workspace();
-    const auto rights = in_default ? server.settings.default_rights : std::vector<std::string>();
-    Person person = person_touch(store, sender.identity, rights);
+    Person person = person_touch(store, sender.identity, server.rights_of_newcomers(store));
     person.client = sender.client;
     return {store, std::move(person), sender.cancel};
 }

@@ -47,6 +47,10 @@ struct ServerState {
     RunServices run_services() { return {providers, running_streams, jobs}; }
     // Whether agents must say why they call a tool, at this moment.
     bool why_required() const { return settings.require_why.value_or(telemetry.require_why()); }
+    // Newcomers get rights in the default workspace only; elsewhere an administrator grants them.
+    std::vector<std::string> rights_of_newcomers(const Store& store) const {
+        return &store == &registry.default_store() ? settings.default_rights : std::vector<std::string>();
+    }
 
     // These are written before the first thread starts. Of the tokens only the digests are kept.
     Settings settings;

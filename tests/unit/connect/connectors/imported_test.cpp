@@ -19,6 +19,7 @@ namespace {
 
 using testing::HasSubstr;
 using testing::StartsWith;
+using Names = std::vector<std::string>;
 
 void define_table(Store& store, const std::string& name, const std::string& text_column) {
     table_define({store, full_person()}, {name, {{text_column, "text", ""}}, {}, ""});
@@ -52,6 +53,35 @@ struct Import : testing::Test {
         return error_of([&] { move(overwrite); });
     }
 };
+
+TEST_F(Import, TellsWhoReadsHereWhatWasKeptFromSomebodyThere) {
+    for (const auto* table : {"customers", "invoices", "notes", "open", "rates"}) define_table(source, table, "body");
+    define_view(source, "totals", "SELECT body FROM open");
+    person_set(source, "cy@x", {}, Names{"Notes.body", "totals", "gone"});
+    const std::string whole = R"({"columns":{"id":"allow","body":"allow"}})";
+    source.join_team("Sales", "cy@x");
+    source.policy("seen", "team", "sales",
+                  R"({"tables":{"gone":)" + whole + R"(,"open":)" + whole + R"(,"notes":)" + whole + R"(,"rates":)" +
+                      whole + R"(,"invoices":{"columns":{"id":"allow","body":"allow"},"rows":"no SQL ("}}})");
+    source.policy("of_nobody", "team", "empty", R"({"tables":{}})");
+
+    const Names reader{"read"};
+    person_set(target, "ana@x", reader, {});
+    person_set(target, "bo@x", reader, Names{"invoices", "customers.body"});
+    person_set(target, "cy@x", reader, {});
+    person_set(target, "dora@x", {}, {});
+    target.join_team("sales", "cy@x");
+    target.policy("seen", "team", "sales", R"({"tables":{"notes":)" + whole + "}}");
+    EXPECT_EQ(json_text(move()["left_behind"]),
+              R"([{"tables":["invoices"],"readers":["ana@x"],"in_part":[]},)"
+              R"({"tables":["customers"],"readers":["ana@x"],"in_part":["bo@x"]},)"
+              R"({"tables":["totals"],"readers":["ana@x","bo@x"],"in_part":[]},)"
+              R"({"tables":["notes"],"readers":["ana@x","bo@x","cy@x"],"in_part":[]}])");
+
+    // An unreadable policy grants nothing, wherever it comes from.
+    source.execute("UPDATE _tavro_policy_versions SET spec='{' WHERE name='seen'");
+    EXPECT_THAT(json_text(move()["left_behind"]), HasSubstr("rates"));
+}
 
 TEST_F(Import, ReplacesObjectsOfAnyKindTogetherWithTheirCatalogueRows) {
     define_table(target, "a", "old");

@@ -293,7 +293,7 @@ TEST(BrowserReturn, WaitsThroughSpareAndBrokenConnectionsForACallbackThatComesIn
     EXPECT_THAT(intruder.receive_all(), HasSubstr("<h1>no</h1>"));
     callback.send("te=" + browser.state() + ending);
     EXPECT_EQ(browser.wait(30s).value().code, "k");
-    browser.succeed({.title = "yes"});
+    browser.show({.title = "yes"});
     EXPECT_THAT(callback.receive_all(), HasSubstr("<h1>yes</h1>"));
 }
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/files.h"
 #include "support/space.h"
 
 namespace tavro {
@@ -56,6 +57,30 @@ TEST_F(Registry, ASlugLeadsToItsOwnWorkspaceOrToNone) {
     for (const std::string slug : {"elsewhere", "My Shop", "my_shop", "w_my_shop", "default", "../ws/default"})
         EXPECT_THAT(error_of([&] { workspace_of(registry, slug); }), testing::StartsWith("there is no workspace '"))
             << slug;
+}
+
+TEST_F(Registry, KnowsWhatPeopleCallAWorkspace) {
+    for (const auto* slug : {"buro", "shop", "shop-2", "beta"}) registry.create_local_workspace(slug);
+    registry.provision("w_other", "");
+    const auto named = [](const char* slug, const char* name) { return Json{{"slug", slug}, {"name", name}}; };
+    registry.keep_given_names({named("buro", "Büro Größe & Söhne"), named("shop", "Shop"), named("elsewhere", "Far")});
+    // The list of another account on the same machine.
+    registry.keep_given_names({named("shop-2", "Shop"), named("beta", ""), "no object"});
+    EXPECT_EQ(registry.called("w_buro"), "Büro Größe & Söhne");
+    EXPECT_EQ(registry.called("w_beta"), "beta");
+    for (const auto* name : {"default", "w_other"}) EXPECT_EQ(registry.called(name), name);
+
+    for (const auto* text : {"Büro Größe & Söhne", "buro"}) EXPECT_EQ(registry.workspace_called(text), "w_buro");
+    for (const auto* text : {"", "default"}) EXPECT_EQ(registry.workspace_called(text), "default");
+    EXPECT_EQ(error_of([&] { registry.workspace_called("Shop"); }),
+              "several workspaces on this machine are called 'Shop'");
+    for (const auto& name : {registry.workspace_called("Far"), registry.local_workspace("elsewhere")})
+        EXPECT_EQ(error_of([&] { registry.workspace(name); }), "there is no workspace 'Far' on this machine");
+
+    EXPECT_THAT(read_file(folder.path() / "workspace-names"), testing::Not(testing::HasSubstr("Shop")));
+    WorkspaceRegistry later(folder.path(), test::kMasterKey, "other");
+    later.serve_local_workspaces();
+    EXPECT_EQ(later.called("w_buro"), "Büro Größe & Söhne");
 }
 
 // As after the default workspace was changed in the settings.

@@ -59,7 +59,7 @@ function takeDropped(event) {
     say("");
 }
 
-byId("title").before(mark());
+for (const title of document.querySelectorAll("h1")) title.before(mark());
 addEventListener("dragover", (event) => event.preventDefault());
 addEventListener("drop", takeDropped);
 byId("send").addEventListener("click", sendChosen);

@@ -123,7 +123,7 @@ export function copyButton(text, attributes) {
 
 // Hands a request that needs an agent to the person's assistant. `look` holds classes of .btn.
 export function ask(space, label, request, look = "small") {
-    const text = `Using Tavro, in workspace "${space.name}", ${request}`.slice(0, REQUEST_LIMIT);
+    const text = `Using Tavro, in workspace "${space.called}", ${request}`.slice(0, REQUEST_LIMIT);
     const link = el("a", {
         class: classes("btn", look),
         href: assistantUrl(text),

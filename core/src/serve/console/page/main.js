@@ -1,8 +1,9 @@
 // The console's frame: the token, the workspace switcher, and the load that feeds the tabs.
 //
-// Each load makes a `space`: { name, api, overview, memory, reload() }. Its `api` is bound to its workspace and every
-// button to the space it was drawn from, so a button can only change the workspace that it shows. `memory` is a Map
-// for what a tab keeps from one drawing to the next; it is forgotten with a switch.
+// Each load makes a `space`: { name, called, api, overview, memory, reload() }. `called` is the name that people know.
+// Its `api` is bound to its workspace and every button to the space it was drawn from, so a button can only change the
+// workspace that it shows. `memory` is a Map for what a tab keeps from one drawing to the next; it is forgotten with a
+// switch.
 
 import { guardClicks } from "@tavro/ui/aim.js";
 import { Answers } from "@tavro/ui/answers.js";
@@ -49,23 +50,36 @@ function showRefusal(error) {
     fill(byId("refusal"), note(text, "bad"));
 }
 
-function fillSwitcher(names, current) {
-    const all = names.includes(current) ? names : [current, ...names];
-    const switcher = fill(byId("workspace"), all.map((name) => el("option", { value: name, text: name })));
+function fillSwitcher(choices, current) {
+    const option = ({ workspace, called }) => el("option", { value: workspace, text: called });
+    const switcher = fill(byId("workspace"), choices.map(option));
     switcher.value = current;
     switcher.disabled = false;
 }
 
-async function fetchSpace({ token, workspace }) {
-    const overview = await createApi(token, workspace).get("/overview");
-    const name = overview.space;
-    const api = createApi(token, name, load);
-    // Without the list, the switcher offers the open workspace alone.
-    const { workspaces = [] } = await api.get("/workspaces").catch(() => ({}));
-    return { name, api, overview, workspaces };
+// The workspaces as people know them. Two accounts may have given the same name to one each.
+async function fetchChoices(token) {
+    const { choices } = await createApi(token, "").get("/workspaces");
+    const isShared = (name) => choices.filter(({ called }) => called === name).length > 1;
+    return choices.map(({ workspace, called }) =>
+        ({ workspace, called: isShared(called) ? `${called} (${workspace})` : called }));
 }
 
-async function showSpace({ workspaces, ...fetched }) {
+async function fetchSpace({ token, workspace }) {
+    // Without the list, the switcher offers the open workspace alone.
+    const listed = await fetchChoices(token).catch((error) => {
+        if (error.status === 401) throw error;
+        return [];
+    });
+    const overview = await createApi(token, workspace || (listed[0]?.workspace ?? "")).get("/overview");
+    const name = overview.space;
+    const isListed = listed.some((choice) => choice.workspace === name);
+    const choices = isListed ? listed : [{ workspace: name, called: name }, ...listed];
+    const { called } = choices.find((choice) => choice.workspace === name);
+    return { name, called, api: createApi(token, name, load), overview, choices };
+}
+
+async function showSpace({ choices, ...fetched }) {
     const { token, link } = wanted;
     const memory = shown?.space.name === fetched.name ? shown.space.memory : new Map();
     const space = { ...fetched, memory, reload: load };
@@ -74,7 +88,7 @@ async function showSpace({ workspaces, ...fetched }) {
     wanted = { token, workspace: space.name, link: null };
     storeToken(token);
 
-    fillSwitcher(workspaces, space.name);
+    fillSwitcher(choices, space.name);
     byId("who").textContent = "administrator";
     byId("open").classList.remove("primary");
     byId("welcome").hidden = true;
@@ -132,7 +146,7 @@ function submitToken(event) {
 
 // Whatever is typed in one workspace has no place in another.
 const leavesNothing = () => !holdsDrafts(byId("tabs")) ||
-    agreed(`Leave ${shown.space.name}? What you have not saved there yet is lost.`);
+    agreed(`Leave ${shown.space.called}? What you have not saved there yet is lost.`);
 
 function openWorkspace(workspace) {
     wanted = { token: shown.token, workspace, link: null };

@@ -51,7 +51,7 @@ function healthNote({ health, connectors }) {
 function healthCard(space) {
     const { health } = space.overview;
     const actions = button("Back up now", () => backUp(space), { look: "primary" });
-    return card({ title: `Space ${space.overview.space}`, actions },
+    return card({ title: `Space ${space.called}`, actions },
         healthNote(space.overview),
         muted(
             [["table", health.tables], ["view", health.views], ["question", health.questions]]

@@ -131,6 +131,29 @@ TEST_F(SearchByMeaning, LosesNoRowToAStopOrACrash) {
     EXPECT_TRUE(has_indexed(3000));
 }
 
+TEST_F(SearchByMeaning, TakesInWhatTheCapLeftOutOnceThereIsRoomAlsoAfterACrash) {
+    install_and_define();
+    const auto change = [&](const char* statement) {
+        Store store(data.path(), "default", kMasterKey);
+        with_writer(store, "system", [&](db::Connection& db) { db.run(statement); });
+    };
+    change(
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<199999) "
+        "INSERT INTO _tavro_passages(tbl,row_key,col,seq) SELECT 'other','','',0 FROM n");
+    call("table_upsert", R"({"table":"notes","key_columns":["id"],"rows":[{"id":"a","body":"Ann: yes\nBob: no"}]})");
+    const auto left_out = [&] {
+        const auto status = call("extension_meaning_status");
+        return status["pending"] == 0 && status["passages"] == 0 && status["capped"] == true;
+    };
+    EXPECT_TRUE(eventually(left_out)) << "one passage has room, and the row needs two";
+    stop(SIGKILL);
+    start();
+    EXPECT_TRUE(left_out());
+    change("DELETE FROM _tavro_passages WHERE tbl='other'");
+    EXPECT_TRUE(has_indexed(2));
+    EXPECT_EQ(call("extension_meaning_status")["capped"], false);
+}
+
 TEST_F(SearchByMeaning, TellsOfAnInterruptedDownloadAtTheNextStart) {
     hub.on("/model.safetensors", Reply::stream({"start"}).then_silence());
     for (const int signal : {SIGTERM, SIGKILL}) {

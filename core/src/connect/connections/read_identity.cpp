@@ -25,6 +25,9 @@ std::string account_mark(const Store& store, const ConnectionSnapshot& snapshot)
     const auto keyed = [&](const Json& account) {
         return hex(hmac_sha256({reinterpret_cast<const char*>(key.data()), key.size()}, json_text(account)));
     };
+    // Empty where nobody knows whose browser reads the site.
+    if (sign_in_kind(snapshot.spec()) == SignInKind::session && secret_value(snapshot.secrets, kOwnerEntry).empty())
+        return "";
     if (!needs_authorization(snapshot.spec())) return keyed(account_secrets(snapshot));
     const auto who = secret_value(snapshot.secrets, kSignedInAs);
     return who.empty() || who.starts_with(kNobodyNamed) ? kNobodyNamed + who : keyed(who);

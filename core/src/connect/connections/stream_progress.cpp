@@ -26,13 +26,15 @@ struct NotedReading {
     StreamProgress progress;  // without the watermark and the state
 };
 
-// What nobody has noted counts as read as it is now, but for pseudonyms: an earlier build may have left clear values in
-// their place, and an import those of the workspace that it comes from.
+// An account that is not known now counts as the last one. What nobody has noted counts as read as it is now, but for
+// pseudonyms: an earlier build may have left clear values in their place, and an import those of the workspace that it
+// comes from.
 NotedReading noted_reading(db::Connection& db, const StreamKey& key, const ReadIdentity& now) {
     for (auto& row : db.query("SELECT source, account, form, earlier_source, earlier_form, absent_fields "
                               "FROM _tavro_stream_reads WHERE connector=? AND stream=? AND connection=?",
                               key.connector, key.stream, key.connection))
-        return {{row.text(0), row.maybe_text(1).value_or(now.account), row.text(2), now.is_keyed},
+        return {{row.text(0), now.account.empty() ? "" : row.maybe_text(1).value_or(now.account), row.text(2),
+                 now.is_keyed},
                 {.earlier_source = row.integer(3),
                  .earlier_form = row.integer(4),
                  .absent_fields = stored_text_list(row.view(5)),
@@ -81,7 +83,8 @@ StreamProgress stream_progress(db::Connection& db, const StreamKey& key, const R
 void note_reading(db::Connection& db, const StreamKey& key, const ReadIdentity& now, const StreamProgress& progress) {
     db.run(
         "INSERT OR REPLACE INTO _tavro_stream_reads(connector,stream,connection,source,account,form,earlier_source,"
-        "earlier_form) VALUES(?,?,?,?,?,?,?,?)",
+        "earlier_form) VALUES(?1,?2,?3,?4,coalesce(nullif(?5,''),(SELECT account FROM _tavro_stream_reads "
+        "WHERE connector=?1 AND stream=?2 AND connection=?3)),?6,?7,?8)",
         key.connector, key.stream, key.connection, now.source, now.account, now.form, progress.earlier_source,
         progress.earlier_form);
     if (!progress.begins_anew()) return;

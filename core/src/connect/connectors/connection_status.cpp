@@ -196,15 +196,16 @@ Json lane_status(const ConnectorSpec& spec, const ConnectorSecrets& secrets, boo
 
 }  // namespace
 
-Json connector_authenticate(LiveConnectors& live, Store& store, std::string_view name) {
-    Reading reading(live.tokens, store);
+Json connector_authenticate(LiveConnectors& live, const Caller& caller, std::string_view name) {
+    Reading reading(live.tokens, caller.store);
     const auto connector = load_connector(reading.db(), name);
     const auto connections = connections_of(reading.db(), name);
     const auto& connection = default_among(connections);
-    const ConnectionKey key{store.workspace(), connector.name, connection.code};
+    const ConnectionKey key{caller.store.workspace(), connector.name, connection.code};
     const auto secrets = connection_secrets(reading.db(), name, key.connection);
     const bool session = uses_session(connector.spec);
-    const bool browser_connected = session && live.hub.hub_has_browser(secret_value(secrets, kOwnerEntry));
+    const bool browser_connected =
+        session && live.hub.hub_has_browser(session_owner(live.hub, secrets, caller.person.email));
     const auto [status, note] =
         connection.sign_in_refusal
             ? SignInStatus{"needs_admin", *connection.sign_in_refusal}

@@ -15,7 +15,7 @@ namespace tavro {
 class LiveConnectors;
 
 // Whether the default connection is connected, and who has to act if it is not. Of a session connector also its lanes.
-Json connector_authenticate(LiveConnectors& live, Store& store, std::string_view connector);
+Json connector_authenticate(LiveConnectors& live, const Caller& caller, std::string_view connector);
 
 // Of one connector or of all. Needs `read`.
 Json connection_list(TokenCache& tokens, const Caller& caller, const std::optional<std::string>& connector);

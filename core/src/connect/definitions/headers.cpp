@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "base/credential_names.h"
 #include "base/text.h"
 #include "base/vendor.h"
 #include "base/version.h"
@@ -13,17 +14,13 @@ namespace tavro {
 
 namespace {
 
-constexpr std::string_view kForbiddenNames[] = {"host",         "cookie",         "set-cookie",       "connection",
-                                                "content-type", "content-length", "transfer-encoding"};
-// "auth" also stands for Authorization and Proxy-Authorization.
-constexpr std::string_view kForbiddenFragments[] = {"token",   "secret",  "csrf",   "xsrf",
-                                                    "session", "api-key", "apikey", "auth"};
+constexpr std::string_view kServersOwnNames[] = {"host", "connection", "content-type", "content-length",
+                                                 "transfer-encoding"};
 
 // Headers that the server sets itself, and whatever looks like a credential. The name's case does not count.
 bool is_forbidden_header(std::string_view header) {
     const auto name = ascii_lower(header);
-    return std::ranges::count(kForbiddenNames, name) > 0 ||
-           std::ranges::any_of(kForbiddenFragments, [&](auto fragment) { return name.find(fragment) != name.npos; });
+    return std::ranges::count(kServersOwnNames, name) > 0 || names_credential(name) || name.find("auth") != name.npos;
 }
 
 bool is_client_header(const std::string& name, const Json& value) {

@@ -7,8 +7,13 @@ namespace tavro {
 
 namespace {
 
-constexpr const char* kNotConnected =
-    "the browser is not connected: open Chrome with Tavro Companion, signed in to Tavro";
+// Several people may be connected while nobody knows whose browser is meant.
+const char* not_connected(const std::string& person) {
+    return person.empty() ? "the browser is not connected: open Chrome with Tavro Companion, signed in to Tavro. If "
+                            "several people have done so, one of them shares their session of the site (Use my session "
+                            "in Tavro Companion)"
+                          : "the browser is not connected: open Chrome with Tavro Companion, signed in to Tavro";
+}
 
 }  // namespace
 
@@ -27,7 +32,7 @@ BrowserAnswer browser_fetch(BrowserHub& hub, const std::string& person, const Br
                     {"body", request.body},
                     {"mode", request.in_tab ? "tab" : "background"}},
         .limit = hub.limits.fetch,
-        .not_connected = kNotConnected,
+        .not_connected = not_connected(person),
         .no_answer =
             "the browser did not answer in time (the person may have closed the tab or needs to solve a check on the "
             "site)"};
@@ -52,7 +57,7 @@ Json browser_run(BrowserHub& hub, const std::string& person, const PageCode& pag
                     {"params", nullptr},
                     {"max_calls", page.max_calls}},
         .limit = page.limit,
-        .not_connected = kNotConnected,
+        .not_connected = not_connected(person),
         .no_answer =
             "the page did not answer in time (the tab was closed, or Chrome needs 'Allow user scripts' for Tavro "
             "Companion)"};

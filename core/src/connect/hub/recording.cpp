@@ -1,9 +1,11 @@
 #include "hub/recording.h"
 
+#include <fmt/format.h>
 #include <re2/re2.h>
 
 #include <algorithm>
 
+#include "base/credential_names.h"
 #include "base/text.h"
 #include "hub/sites.h"
 
@@ -15,9 +17,6 @@ constexpr std::size_t kMostExchanges = 400, kMostGestures = 600, kMostHeaders = 
 // This suffices for a site that sends a new token with each answer.
 constexpr std::size_t kMostReplacedEntries = kMostExchanges;
 
-constexpr std::string_view kSecretHeaders[] = {"cookie", "set-cookie", "authorization", "proxy-authorization"};
-constexpr std::string_view kSecretFragments[] = {"token", "secret", "csrf", "xsrf", "session", "api-key", "apikey"};
-
 Excerpt excerpt(std::string_view text, std::size_t characters) {
     const auto kept = first_chars(text, characters);
     return {std::string(kept), kept.size() < text.size()};
@@ -26,12 +25,10 @@ Excerpt excerpt(std::string_view text, std::size_t characters) {
 // Masks the members of JSON, the fields of a form and the parameters of an address whose names tell of a secret. The
 // text is masked before it is cut, because the first pattern does not find a value that lost its closing quote.
 Excerpt masked_excerpt(std::string text, std::size_t characters) {
-    static const RE2 member(
-        R"re((?i)("[^"\\]*(?:token|secret|passw|api_?key|jwt|bearer)[^"\\]*"\s*:\s*")(?:[^"\\]|\\.){6,}")re");
+    static const RE2 member(fmt::format(R"re(("[^"\\]*{}[^"\\]*"\s*:\s*")(?:[^"\\]|\\.){{6,}}")re", kCredentialNames));
     // A JSON text may write the "&" of an address as an escape.
     static const RE2 field(
-        R"re((?i)((?:^|[?&#;]|\\u0026)[\w.%+\[\]-]*(?:token|secret|passw|api[_-]?key|jwt|bearer)[\w.%+\[\]-]*=))re"
-        R"re([^&#"<>\\\s]{6,})re");
+        fmt::format(R"re(((?:^|[?&#;]|\\u0026)[\w.%+\[\]-]*{}[\w.%+\[\]-]*=)[^&#"<>\\\s]{{6,}})re", kCredentialNames));
     RE2::GlobalReplace(&text, member, R"(\1{{secret:body_value}}")");
     RE2::GlobalReplace(&text, field, R"(\1{{secret:body_value}})");
     return excerpt(text, characters);
@@ -43,7 +40,7 @@ std::vector<std::pair<std::string, Excerpt>> masked_headers(const Json& given) {
         if (headers.size() == kMostHeaders) break;
         const auto name = lower(first_chars(given_name, 300));
         auto value = text_or_empty(given_value);
-        if (is_secret_header(name) && !value.starts_with("{{"))
+        if (names_credential(name) && !value.starts_with("{{"))
             value = secret_placeholder("h_" + replace_all(name, "-", "_"));
         auto same = std::ranges::find(
             headers, name, [](const auto& header) -> auto& { return header.first; });
@@ -140,11 +137,6 @@ Vault with_vault_entries(Vault vault, JsonView message) {
         vault.replaced.emplace_back(name, std::move(earlier));
     }
     return vault;
-}
-
-bool is_secret_header(std::string_view name) {
-    return std::ranges::count(kSecretHeaders, name) > 0 ||
-           std::ranges::any_of(kSecretFragments, [&](auto fragment) { return name.find(fragment) != name.npos; });
 }
 
 std::string secret_placeholder(std::string_view name) { return std::string("{{secret:").append(name).append("}}"); }

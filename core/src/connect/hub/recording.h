@@ -70,9 +70,6 @@ struct Vault {
 // The vault with the acceptable entries of a "vault" message added.
 Vault with_vault_entries(Vault vault, JsonView message);
 
-// Whether a header of this lower-case name carries a credential.
-bool is_secret_header(std::string_view name);
-
 // "{{secret:<name>}}"
 std::string secret_placeholder(std::string_view name);
 

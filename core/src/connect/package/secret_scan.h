@@ -7,8 +7,8 @@
 
 namespace tavro {
 
-// The paths of the texts that look as if they held a token or a password, such as "streams[0].code", in the order of
-// the document. The names of members are not examined.
-std::vector<std::string> find_secret_fields(const Json& value);
+// The paths of the texts in a connector's definition that look as if they held a token or a password, such as
+// "streams[0].code", in the order of the document.
+std::vector<std::string> find_secret_fields(const Json& definition);
 
 }  // namespace tavro

@@ -184,6 +184,11 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
                                                              std::stop_token cancel,
                                                              std::optional<WriteContext> write) {
     require_usable(providers.connectors.tokens, store, snapshot);
+    // Decided once, so that all calls of a run read the same account.
+    if (uses_session(snapshot.spec())) {
+        const auto owner = session_owner(providers.connectors.hub, snapshot.secrets, person);
+        if (!owner.empty()) snapshot.secrets[kOwnerEntry] = owner;
+    }
     auto context = std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(person),
                                                          std::move(cancel), std::move(write));
     if (sign_in_kind(context->snapshot.spec()) == SignInKind::mcp_oauth) mcp_access_token(*context);

@@ -76,7 +76,6 @@ RunPlan checked_plan(const Store& store, db::Connection& db, const RunRequest& r
     RunPlan plan{.snapshot = read_connection(db, key.connector, key.connection)};
     plan.authors = code_authors(db, plan.snapshot.connector)[key.stream];
     plan.stream = stream_by_name(plan.snapshot.connector.spec, key.stream);
-    plan.identity = read_identity(store, plan.snapshot, plan.stream);
     check_fetch_transforms(db, plan.stream);
     plan.sealed = check_table(db, plan.stream);
     if (!request.dry_run) check_dry_run(db, plan.snapshot.connector, key.stream);

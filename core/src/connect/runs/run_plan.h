@@ -48,7 +48,6 @@ struct RunPlan {
     ConnectionSnapshot snapshot;
     std::vector<Author> authors;  // of the code
     StreamSpec stream;
-    ReadIdentity identity;
     RecordMapping mapping;
     bool sealed;  // false for a plain table, in which nothing is marked seen or deleted
     unsigned call_budget;

@@ -143,10 +143,11 @@ class Run {
 
     // A run that is cut or killed later leaves the next one the knowledge of what it has to replace.
     StreamProgress begin_reading() const {
-        auto progress = stream_progress(*store_reader(store_), request_.key, plan_.identity);
+        const auto identity = read_identity(store_, context_.snapshot, plan_.stream);
+        auto progress = stream_progress(*store_reader(store_), request_.key, identity);
         if (request_.dry_run || progress.is_noted) return progress;
         with_writer(store_, person_.email, [&](db::Connection& db) {
-            note_reading(db, request_.key, plan_.identity, progress);
+            note_reading(db, request_.key, identity, progress);
             if (plan_.sealed && progress.earlier_form > 0)
                 sealed_rows_end_reading(db, plan_.stream, request_.key.connection, progress.earlier_form);
         });

@@ -73,6 +73,11 @@ bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets) {
     return secrets.contains(spec.auth.cookies_secret);
 }
 
+std::string session_owner(BrowserHub& hub, const ConnectorSecrets& secrets, const std::string& person) {
+    const auto owner = secret_value(secrets, kOwnerEntry);
+    return owner.empty() && hub.hub_has_browser(person) ? person : owner;
+}
+
 SessionEntries session_cookies(const ConnectionSnapshot& snapshot) {
     return entries_of(snapshot.auth_secret(&AuthSpec::cookies_secret));
 }

@@ -30,7 +30,8 @@ class ShownRecording {
     // What the person did, followed by the lines of the site's exchanges that began before the next gesture.
     std::string gesture_line(std::size_t index) const;
 
-    // The headers with which a connector looks like the site's own page. None of them holds a secret.
+    // The headers with which a connector looks like the site's own page. None of them holds a secret or an e-mail
+    // address, since definitions are shown to others and published.
     Json browser_profile() const;
 
   private:

@@ -10,6 +10,7 @@ void delete_table_passages(db::Connection& writer, std::string_view table) {
 void forget_meaning_definition(db::Connection& writer, std::string_view table) {
     delete_table_passages(writer, table);
     writer.run("DELETE FROM _tavro_meaning_dirty WHERE tbl=?", table);
+    writer.run("DELETE FROM _tavro_meaning_left_out WHERE tbl=?", table);
     writer.run("DELETE FROM _tavro_meaning WHERE tbl=?", table);
 }
 

@@ -14,6 +14,7 @@ constexpr RecordTable kRecordTables[] = {
     {"_tavro_versions", "true", "table_name, json_array(source_id, connection)"},
     {"_tavro_passages", "true", "tbl, row_key"},
     {"_tavro_meaning_dirty", "true", "tbl, row_key"},
+    {"_tavro_meaning_left_out", "true", "tbl, row_key"},
     {"_tavro_check_results"},
     {"_tavro_metric_points"},
     {"_tavro_feedback"},

@@ -25,14 +25,13 @@ std::string row_query(const MeaningDefinition& definition) {
 
 }  // namespace
 
-IndexBatch::IndexBatch(db::Connection& db, std::string table, const std::string& first_key, std::size_t dimension,
-                       std::optional<std::int64_t>& total)
+IndexBatch::IndexBatch(db::Connection& db, std::string table, const std::string& first_key, std::size_t dimension)
     : table_(std::move(table)), dimension_(dimension), definition_(meaning_definition_get(db, table_)) {
     for (auto& queued :
          db.query("SELECT row_key FROM _tavro_meaning_dirty WHERE tbl=? AND row_key>=? ORDER BY row_key LIMIT ?",
                   table_, first_key, kBatchRows))
         rows_.push_back({.key = queued.text(0), .state = read_state(db, queued.text(0))});
-    plan_passages(db, total);
+    plan_passages(meaning_room(db));
 }
 
 IndexBatch::RowState IndexBatch::read_state(db::Connection& db, const std::string& key) const {
@@ -49,19 +48,16 @@ IndexBatch::RowState IndexBatch::read_state(db::Connection& db, const std::strin
     return state;
 }
 
-void IndexBatch::plan_passages(db::Connection& db, std::optional<std::int64_t>& total) {
-    bool counted = false;
+void IndexBatch::plan_passages(std::int64_t room) {
     for (auto& row : rows_) {
         auto passages = split_passages(row.state.text, row.state.speaker, row.state.time);
         if (passages == row.state.stored && row.state.has_all_vectors) continue;
         const auto added = std::ssize(passages) - std::ssize(row.state.stored);
-        // Others may have removed passages since the last count.
-        if (!total || (!counted && *total + added > kMeaningPassageCap)) {
-            total = meaning_passage_count(db);
-            counted = true;
+        if (added > 0 && added > room) {
+            row.lacks = added;
+            continue;
         }
-        if (!passages.empty() && *total + added > kMeaningPassageCap) continue;
-        *total += added;
+        room -= added;
         row.passages = std::move(passages);
     }
 }
@@ -99,6 +95,8 @@ void IndexBatch::save(db::Connection& writer) const {
         if (read_state(writer, row.key) != row.state) continue;
         if (row.passages) save_passages(writer, row);
         writer.run("DELETE FROM _tavro_meaning_dirty WHERE tbl=? AND row_key=?", table_, row.key);
+        writer.run("DELETE FROM _tavro_meaning_left_out WHERE tbl=? AND row_key=?", table_, row.key);
+        if (row.lacks > 0) writer.run("INSERT INTO _tavro_meaning_left_out VALUES(?,?,?)", table_, row.key, row.lacks);
     }
 }
 

@@ -16,10 +16,8 @@ namespace tavro {
 // leaves the queue only in the transaction that saves it, so neither a crash nor a failure loses one.
 class IndexBatch {
   public:
-    // Reads the next rows of the table's queue, from that key on, and finds out which need new passages. `total` is the
-    // number of all passages as the last batch left it, or absent: counting them takes longer than a batch.
-    IndexBatch(db::Connection& db, std::string table, const std::string& first_key, std::size_t dimension,
-               std::optional<std::int64_t>& total);
+    // Reads the next rows of the table's queue, from that key on, and finds out which need new passages.
+    IndexBatch(db::Connection& db, std::string table, const std::string& first_key, std::size_t dimension);
 
     // Where the next batch begins: after this one, or at the start again when this one reached the end of the queue.
     std::string next_key() const;
@@ -31,7 +29,8 @@ class IndexBatch {
 
     bool changes_passages() const;
 
-    // Writes the passages and takes the rows off the queue. A row that has changed since it was read stays queued.
+    // Writes the passages, takes the rows off the queue and notes those for which there was no room. A row that has
+    // changed since it was read stays queued.
     void save(db::Connection& writer) const;
 
   private:
@@ -48,10 +47,12 @@ class IndexBatch {
         // Absent when the row keeps the passages that it has.
         std::optional<std::vector<Passage>> passages = {};
         std::vector<std::vector<float>> vectors = {};
+        // The passages that it needs beyond those that it has, when there is no room for them.
+        std::int64_t lacks = 0;
     };
 
     RowState read_state(db::Connection& db, const std::string& key) const;
-    void plan_passages(db::Connection& db, std::optional<std::int64_t>& total);
+    void plan_passages(std::int64_t room);
     void save_passages(db::Connection& writer, const Row& row) const;
 
     const std::string table_;

@@ -85,7 +85,24 @@ std::int64_t meaning_pending_count(db::Connection& db, std::string_view table) {
     return db.count("SELECT count(*) FROM _tavro_meaning_dirty WHERE tbl=?", table);
 }
 
-std::int64_t meaning_passage_count(db::Connection& db) { return db.count("SELECT count(*) FROM _tavro_passages"); }
+std::int64_t meaning_room(db::Connection& db) {
+    return kMeaningPassageCap - db.count("SELECT passages FROM _tavro_passage_total");
+}
+
+bool meaning_is_capped(db::Connection& db) {
+    return meaning_room(db) <= 0 || db.count("SELECT EXISTS(SELECT 1 FROM _tavro_meaning_left_out)") != 0;
+}
+
+bool has_room_for_more(db::Connection& db) {
+    return db.count("SELECT EXISTS(SELECT 1 FROM _tavro_meaning_left_out WHERE lacks<=?)", meaning_room(db)) != 0;
+}
+
+bool queue_rows_with_room(db::Connection& writer) {
+    return writer.run(
+               "INSERT OR IGNORE INTO _tavro_meaning_dirty(tbl,row_key) "
+               "SELECT tbl, row_key FROM _tavro_meaning_left_out WHERE lacks<=? ORDER BY lacks LIMIT 32",
+               meaning_room(writer)) > 0;
+}
 
 Passage stored_passage(const db::Statement& row) {
     return {.hash = row.text(0),
@@ -110,7 +127,9 @@ void meaning_reindex_all(db::Connection& writer) {
 }
 
 void reset_meaning(db::Connection& writer) {
-    writer.batch("DELETE FROM _tavro_vectors; DELETE FROM _tavro_passages; DELETE FROM _tavro_meaning_dirty");
+    writer.batch(
+        "DELETE FROM _tavro_vectors; DELETE FROM _tavro_passages; DELETE FROM _tavro_meaning_dirty;"
+        "DELETE FROM _tavro_meaning_left_out");
 }
 
 }  // namespace tavro

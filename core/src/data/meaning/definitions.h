@@ -41,8 +41,15 @@ std::vector<MeaningDefinition> meaning_definitions(db::Connection& db);
 
 // The rows of the table that wait in the queue.
 std::int64_t meaning_pending_count(db::Connection& db, std::string_view table);
-// The passages of the whole workspace.
-std::int64_t meaning_passage_count(db::Connection& db);
+
+// How many more passages the workspace may hold.
+std::int64_t meaning_room(db::Connection& db);
+// Whether the cap is reached, or has left rows out.
+bool meaning_is_capped(db::Connection& db);
+// Whether there is room by now for a row that was left out.
+bool has_room_for_more(db::Connection& db);
+// Queues some of those rows, the shortest first. False when all of them are queued already.
+bool queue_rows_with_room(db::Connection& writer);
 
 // The passage of a query whose first columns are hash, speaker, t_start, b0 and b1.
 Passage stored_passage(const db::Statement& row);

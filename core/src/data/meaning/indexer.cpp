@@ -124,14 +124,13 @@ void Indexer::run() {
     const auto model = model_.load(store_);
     std::map<std::string, std::string> next_keys;
     std::set<std::string> failed;
-    std::optional<std::int64_t> passages;
     while (meaning_installed(store_)) {
         auto tables = queued_tables(*store_reader(store_));
         std::erase_if(tables, [&](const std::string& table) { return failed.contains(table); });
-        if (tables.empty()) return;
+        if (tables.empty() && !queue_more()) return;
         for (const auto& table : tables) {
             try {
-                next_keys[table] = index_batch(*model, table, next_keys[table], passages);
+                next_keys[table] = index_batch(*model, table, next_keys[table]);
                 logged_failures_.erase(table);
             } catch (const Error& error) {
                 failed.insert(table);
@@ -142,9 +141,13 @@ void Indexer::run() {
     }
 }
 
-std::string Indexer::index_batch(const Embedder& model, const std::string& table, const std::string& first_key,
-                                 std::optional<std::int64_t>& passages) {
-    IndexBatch batch(*store_reader(store_), table, first_key, model.dimension(), passages);
+// What this run has indexed may have made room, and so may whoever deleted rows or tables.
+bool Indexer::queue_more() {
+    return has_room_for_more(*store_reader(store_)) && with_writer(store_, "system", queue_rows_with_room);
+}
+
+std::string Indexer::index_batch(const Embedder& model, const std::string& table, const std::string& first_key) {
+    IndexBatch batch(*store_reader(store_), table, first_key, model.dimension());
     {
         const std::lock_guard lock(cores_);
         batch.set_vectors(embed_on_half_the_cores(model, batch.texts(), stop_.token()));

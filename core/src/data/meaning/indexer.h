@@ -14,7 +14,8 @@
 namespace tavro {
 
 // Keeps the passages and vectors of one workspace in step with its rows, on a thread that starts with the first wake.
-// Each wake is one run, which ends when the queue holds nothing but rows of tables that failed in this run.
+// Each wake is one run, which ends when the queue holds nothing but rows of tables that failed in this run, and no row
+// that the cap kept out has room by now.
 class Indexer {
   public:
     // Whoever holds `cores` may compute on half of the machine's cores. All indexers of a server share it.
@@ -32,9 +33,8 @@ class Indexer {
     void work();
     bool wait_for_wake();
     void run();
-    // `passages` is the number of all passages, once it is known.
-    std::string index_batch(const embedding::Embedder& model, const std::string& table, const std::string& first_key,
-                            std::optional<std::int64_t>& passages);
+    bool queue_more();
+    std::string index_batch(const embedding::Embedder& model, const std::string& table, const std::string& first_key);
     void log_once(const std::string& subject, const std::string& reason);
 
     Store& store_;

@@ -18,7 +18,9 @@ void Indexers::nudge(Store& store) noexcept {
     try {
         if (!meaning_installed(store)) return;
         const auto indexer = of(store);
-        if (store_reader(store)->count("SELECT EXISTS(SELECT 1 FROM _tavro_meaning_dirty)") != 0) indexer->wake();
+        if (store_reader(store)->count("SELECT EXISTS(SELECT 1 FROM _tavro_meaning_dirty)") != 0 ||
+            has_room_for_more(*store_reader(store)))
+            indexer->wake();
         indexer->matrices().forget_dropped_tables(store);
     } catch (const std::exception& error) {
         spdlog::warn("the indexer of {} is not woken: {}", store.workspace(), error.what());

@@ -23,7 +23,7 @@ class Indexers {
     ModelSlot::Model model(const Store& store) { return model_.load(store); }
     std::shared_ptr<Indexer> of(Store& store);
 
-    // Wakes the workspace's indexer when the extension is installed and rows are queued. A failure is logged.
+    // Wakes the workspace's indexer when the extension is installed and rows wait for it. A failure is logged.
     void nudge(Store& store) noexcept;
     // The same for a caller that comes every few seconds: it does not try again a model that has failed to load.
     void watch(Store& store) noexcept;

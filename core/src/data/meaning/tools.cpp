@@ -172,7 +172,7 @@ Json extension_meaning_status(const Caller& caller) {
             {"passages", all_passages},
             {"pending", all_told ? Json(all_pending) : Json()},
             {"cap", kMeaningPassageCap},
-            {"capped", meaning_passage_count(*db) >= kMeaningPassageCap}};
+            {"capped", meaning_is_capped(*db)}};
 }
 
 Json extension_meaning_passage_search(Indexers& indexers, const Caller& caller, const PassageQuery& query) {
@@ -185,7 +185,7 @@ Json extension_meaning_passage_search(Indexers& indexers, const Caller& caller, 
 
     const auto definition = searchable_definition(caller, query.table);
     const auto k = std::clamp<std::int64_t>(query.k.value_or(kDefaultHits), 1, kMostHits);
-    // Counted before the search, so that 0 promises that the search has seen every row.
+    // Counted before the search, so that 0 promises that the search has seen every row for which there is room.
     const auto pending = told_pending(*store_reader(caller.store), caller.sight(), query.table);
 
     const auto model = indexers.model(caller.store);

@@ -587,6 +587,43 @@ CREATE INDEX _tavro_outbox_queues ON _tavro_outbox(
     coalesce(joined_by,requested_by,''), next_at, id) WHERE status='queued')sql");
 }
 
+// meaning/batch.cpp: the rows that did not fit under the cap of passages, with the number that each still lacks; and
+// how many passages there are, which the triggers keep, since counting them takes long.
+constexpr const char* kRowsWithoutRoom = R"sql(
+CREATE TABLE _tavro_meaning_left_out(tbl TEXT NOT NULL, row_key TEXT NOT NULL, lacks INTEGER NOT NULL,
+    PRIMARY KEY(tbl, row_key));
+CREATE INDEX _tavro_meaning_left_out_lacks ON _tavro_meaning_left_out(lacks);
+CREATE TABLE _tavro_passage_total(passages INTEGER NOT NULL);
+INSERT INTO _tavro_passage_total SELECT count(*) FROM _tavro_passages;
+CREATE TRIGGER _tavro_passage_added AFTER INSERT ON _tavro_passages BEGIN
+    UPDATE _tavro_passage_total SET passages=passages+1; END;
+CREATE TRIGGER _tavro_passage_removed AFTER DELETE ON _tavro_passages BEGIN
+    UPDATE _tavro_passage_total SET passages=passages-1; END)sql";
+
+// Earlier releases did not note whose browser had read a site. So while nobody shares the session there, the next run
+// counts as one of the same account.
+constexpr const char* kUnknownBrowsers = R"sql(
+UPDATE _tavro_stream_reads AS r SET account=NULL
+WHERE connector IN (SELECT name FROM _tavro_connectors WHERE iif(json_valid(spec),spec,'{}')->>'$.auth.kind'='session')
+  AND NOT EXISTS (SELECT 1 FROM _tavro_connector_secrets s WHERE s.connector=r.connector AND s.connection=r.connection
+                  AND iif(json_valid(vals),vals,'{}')->>'$.__owner' IS NOT NULL))sql";
+
+// Earlier releases did not note which rows they left out, so each one of a searched table is looked at again. A
+// workspace that has never had half as many passages as the cap allows cannot have left out any but a text of millions
+// of words.
+void note_rows_and_browsers(db::Connection& db) {
+    db.batch(kUnknownBrowsers);
+    db.batch(kRowsWithoutRoom);
+    if (db.count("SELECT seq FROM sqlite_sequence WHERE name='_tavro_passages'") < 100'000) return;
+    for (const auto& table : db.texts("SELECT tbl FROM _tavro_meaning")) {
+        const auto key = sql::primary_key(sql::table_columns(db, table));
+        if (key.size() != 1) continue;
+        db.run(fmt::format("INSERT OR IGNORE INTO _tavro_meaning_dirty(tbl,row_key) SELECT ?, CAST({} AS TEXT) FROM {}",
+                           sql::ident(key.front()), sql::ident(table)),
+               table);
+    }
+}
+
 struct Step {
     int number;
     void (*take)(db::Connection&);
@@ -633,6 +670,7 @@ constexpr Step kSteps[] = {
     {34, note_versions_of_checks},
     {35, note_scopes_of_sign_ins},
     {36, note_single_requests},
+    {38, note_rows_and_browsers},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

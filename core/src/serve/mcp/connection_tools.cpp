@@ -10,7 +10,7 @@ namespace tavro {
 namespace {
 
 Json sign_in_status(ToolCall& call) {
-    return connector_authenticate(call.server.providers.connectors, call.caller.store, call.args.text("connector"));
+    return connector_authenticate(call.server.providers.connectors, call.caller, call.args.text("connector"));
 }
 
 Json list_connections(ToolCall& call) {

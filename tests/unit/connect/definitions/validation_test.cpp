@@ -182,6 +182,7 @@ TEST_F(Validation, RefusesBadAddressesSignInsAndLimits) {
          {R"({"auth_check":{"path":"/","ok_status":[]}})", "auth_check.ok_status: a list"},
          {R"({"client_headers":{"X-Auth-Mode":"a"}})", "client_headers: at most 16"},
          {R"({"client_headers":{"Cookie":"a"}})", "client_headers: at most 16"},
+         {R"({"client_headers":{"X-Access-Key":"a"}})", "client_headers: at most 16"},
          {R"({"client_headers":{"Accept":"a\nHost: b"}})", "client_headers: at most 16"},
          {R"({"rate_limit":{"per_minute":6001}})", "rate_limit.per_minute: a whole number from 1 to 6000"}},
         with_secret);

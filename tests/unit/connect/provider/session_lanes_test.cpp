@@ -162,10 +162,6 @@ TEST_F(SessionLanes, ACallFailsWhenEveryLaneIsRefused) {
               "the site refused the session (denied, HTTP 200): the person signs in to the site in Chrome with Tavro "
               "Companion and shares the session again");
 
-    // Without an owner nobody knows which of two browsers is meant.
-    Companion other(address, "bob@example.com");
-    EXPECT_THAT(text_or_empty(read()), StartsWith("the browser is not connected"));
-    EXPECT_EQ(sign_in_state(), R"(["needs_person","auto",false,false,null])");
     share();
     choose("background");
     browser_answers(fetched(200, "[7]"), nullptr);
@@ -177,6 +173,53 @@ TEST_F(SessionLanes, ACallFailsWhenEveryLaneIsRefused) {
         connection_call_context(under_the_rule, store, read_connection(store, "crm", "default"), "ana", {});
     EXPECT_THAT(error_of([&] { provider_call(*context, "GET", "/items", nullptr); }),
                 HasSubstr("private or local address"));
+}
+
+TEST_F(SessionLanes, EachReadsThroughTheirOwnBrowserUntilSomebodyShares) {
+    const std::string ana = caller, bob = "bob@example.com", cyd = "cyd@example.com";
+    const auto read_as = [&](const std::string& person) {
+        caller = person;
+        const auto answer = read();
+        return answer.is_object() ? json_text(answer["json"]) : text_or_empty(answer);
+    };
+    browser->on_call([](const Json&) { return fetched(200, R"(["of ana"])"); });
+    EXPECT_EQ(read_as(cyd), R"(["of ana"])") << "the only browser there is";
+
+    Companion other(address, bob);
+    other.on_call([](const Json&) { return fetched(200, R"(["of bob"])"); });
+    EXPECT_EQ(read_as(ana), R"(["of ana"])");
+    EXPECT_EQ(read_as(bob), R"(["of bob"])");
+    EXPECT_EQ(read_as(cyd),
+              "the browser is not connected: open Chrome with Tavro Companion, signed in to Tavro. If several people "
+              "have done so, one of them shares their session of the site (Use my session in Tavro Companion)");
+    EXPECT_EQ(sign_in_state(), R"(["needs_person","auto",false,false,"background"])");
+    share();
+    choose("background");
+    for (const auto& person : {ana, bob, cyd}) EXPECT_EQ(read_as(person), R"(["of ana"])");
+}
+
+TEST_F(SessionLanes, AStreamGoesOnOnlyInTheAccountThatItHasRead) {
+    const std::string ana = caller, bob = "bob@example.com", cyd = "cyd@example.com";
+    Companion other(address, bob);
+    for (auto* connected : {&*browser, &other}) connected->on_call([](const Json&) { return fetched(200, "[]"); });
+    define(
+        "ctx.http.get('/items'); const turn = ctx.state.get() || 1; ctx.emit({id: 1, size: turn}); "
+        "ctx.state.set(turn + 1)",
+        "{}", kSession);
+    dry_run();
+    const auto turn_of = [&](const std::string& person) {
+        caller = person;
+        run({{"advance", true}});
+        return rows("SELECT size FROM items");
+    };
+    EXPECT_EQ(turn_of(ana), "1");
+    EXPECT_EQ(turn_of(ana), "2");
+    EXPECT_EQ(turn_of(cyd), "2") << "has no browser, and forgets nothing";
+    EXPECT_EQ(turn_of(ana), "3");
+    EXPECT_EQ(turn_of(bob), "1");
+    share();
+    EXPECT_EQ(turn_of(bob), "1") << "another account again";
+    EXPECT_EQ(turn_of(ana), "2");
 }
 
 TEST_F(SessionLanes, AWriteGoesOutOnceAndIsNotJudged) {

@@ -502,8 +502,10 @@ TEST_F(StreamRuns, AStreamOfThePageLaneAsksForTheCompanion) {
         connection_secrets_merge(db, "crm", "default", {{"session_cookies", "a=b"}});
     });
     EXPECT_EQ(members(dry_run(), {"status", "fetched", "error"}),
-              R"(["failed",0,"the browser is not connected: open Chrome with Tavro Companion, )"
-              R"(signed in to Tavro"])");
+              json_text({"failed", 0,
+                         "the browser is not connected: open Chrome with Tavro Companion, signed in to Tavro. If "
+                         "several people have done so, one of them shares their session of the site (Use my session in "
+                         "Tavro Companion)"}));
 }
 
 TEST_F(StreamRuns, RecordsThatShareAKeyAreCountedApartFromTheRows) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "definitions/headers.h"
 #include "site_learning/site_learn.h"
 #include "support/connector_spec.h"
 
@@ -90,6 +91,20 @@ TEST_F(Demonstration, RecordsNoSecretOfAFormOrAnAddress) {
               "account%5Bpasswd%5D={{secret:body_value}}&csrf-token=12345");
     EXPECT_EQ(shown["response"], R"({"next":"/in?page=3\u0026api-key={{secret:body_value}}","tokens":1})");
     EXPECT_EQ(listed(R"({"contains":"ya29"})"), "of 0 +0");
+}
+
+TEST_F(Demonstration, KnowsCredentialsByTheSameNamesEverywhere) {
+    for (const std::string name :
+         {"X-JWT-Assertion", "X-Passw", "X-Access-Key", "apiKey", "Bearer", "session-id", "XSRF"}) {
+        Json call = exchange();
+        call["url"] = "https://shop.com/items?" + name + "=HIDDEN";
+        call["req_headers"] = {{name, "HIDDEN"}, {"X-Requested-With", "XMLHttpRequest"}};
+        call["req_body"] = json_text({{name, "HIDDEN"}});
+        record(call);
+    }
+    for (int index = 0; index < 7; ++index) EXPECT_THAT(json_text(call(index)), Not(HasSubstr("HIDDEN")));
+    EXPECT_EQ(json_text(status()["browser_profile"]),
+              R"({"Origin":"https://app.shop.com","X-Requested-With":"XMLHttpRequest"})");
 }
 
 TEST_F(Demonstration, ShowsNoPartOfAValueThatTheVaultGetsLater) {
@@ -189,6 +204,17 @@ TEST_F(Demonstration, TheProfileHoldsWhatMostCallsOfThePageSend) {
     EXPECT_EQ(json_text(status()["browser_profile"]),
               R"({"User-Agent":"Browser/1","Origin":"https://app.shop.com","Referer":"https://app.shop.com/orders",)"
               R"("X-Requested-With":"XHR"})");
+}
+
+TEST_F(Demonstration, TheProfileFitsIntoADefinitionAndNamesNobody) {
+    tell("rec", "client", {{"ua", "Browser/1"}, {"page", "https://app.shop.com/people/ana%40shop.com/orders"}});
+    const auto usual = exchange(R"({"req_headers":{"X-User-Email":"ana@shop.com","X-User":"Ana <ana@shop.com>",
+        "X-Package":"cart@1.2.3","X-Handle":"https://shop.com/@ana.b","X_Odd_Name":"1","X-Empty":""}})");
+    tell("rec", "calls", {usual, usual});
+    const Json profile = status()["browser_profile"];
+    EXPECT_EQ(json_text(profile), R"({"User-Agent":"Browser/1","Origin":"https://app.shop.com",)"
+                                  R"("X-Handle":"https://shop.com/@ana.b","X-Package":"cart@1.2.3"})");
+    EXPECT_TRUE(are_client_headers(profile));
 }
 
 TEST_F(Demonstration, HasABriefForItsPersonWhileItIsAmongTheirNewestTen) {

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "base/files.h"
+#include "catalog/meaning_index.h"
 #include "defs/drops.h"
 #include "meaning/batch.h"
 #include "meaning_space.h"
@@ -32,8 +33,7 @@ struct MeaningIndex : MeaningSpace {
     }
     // Reads the queue, lets something happen, and saves what it read.
     void index_while(const std::function<void()>& meanwhile) {
-        std::optional<std::int64_t> passages;
-        IndexBatch batch(*store_reader(store), "notes", "", 32, passages);
+        IndexBatch batch(*store_reader(store), "notes", "", 32);
         batch.set_vectors(std::vector(batch.texts().size(), std::vector<float>(32, 0.1F)));
         meanwhile();
         with_writer(store, "system", [&](db::Connection& db) { batch.save(db); });
@@ -196,9 +196,32 @@ TEST_F(MeaningIndex, LetsNoRowPassTheCap) {
     EXPECT_EQ(passages(), "1:1 2:2 3:3 4:200000");
     EXPECT_EQ(extension_meaning_status({store, boss})["capped"], true);
 
-    execute("DELETE FROM notes WHERE id=2; UPDATE notes SET body='fits now' WHERE id=5");
+    // Each deleted row makes room for one passage. The first note needs two more than it has.
+    const auto left_after = [&](const char* deletion) {
+        execute(deletion);
+        indexers.nudge(store);
+        EXPECT_TRUE(eventually([&] { return queue().empty() && !has_room_for_more(*store_reader(store)); }));
+        return passages();
+    };
+    EXPECT_EQ(left_after("DELETE FROM notes WHERE id=2"), "1:1 3:3 4:200000 5:200001");
+    EXPECT_EQ(left_after("DELETE FROM notes WHERE id=3"), "1:1 4:200000 5:200001");
+    EXPECT_EQ(extension_meaning_status({store, boss})["capped"], true) << "there is room, but not enough";
+    EXPECT_EQ(left_after("DELETE FROM notes WHERE id=4"), "5:200001 1:200002 1:200003 1:200004");
+    EXPECT_EQ(left_after("DELETE FROM notes WHERE id=5"), "1:200002 1:200003 1:200004");
+    EXPECT_EQ(extension_meaning_status({store, boss})["capped"], false);
+}
+
+TEST_F(MeaningIndex, TakesInWhatTheCapLeftOutOnceOthersMakeRoom) {
+    execute(
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<200000) "
+        "INSERT INTO _tavro_passages(tbl,row_key,col,seq) SELECT 'other','','',0 FROM n");
+    add_notes(10, 109, "'n'||i");
+    define();
     index();
-    EXPECT_EQ(passages(), "1:1 3:3 4:200000 5:200001");
+    EXPECT_EQ(passages(), "");
+    with_writer(store, "system", [](db::Connection& db) { forget_meaning_definition(db, "other"); });
+    indexers.nudge(store);
+    EXPECT_TRUE(eventually([&] { return rows("SELECT count(DISTINCT row_key) FROM _tavro_passages") == "103"; }));
 }
 
 TEST_F(MeaningIndex, KeepsItsMatrixInStepWithManyRows) {

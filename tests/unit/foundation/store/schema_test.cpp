@@ -125,6 +125,47 @@ TEST(Schema, ImportsOfEarlierBuildsNameTheWritesThatBroughtTheirRows) {
               "r,null s,month first");
 }
 
+TEST(Schema, RowsThatAnEarlierBuildLeftOutOfTheIndexAreLookedAtAgain) {
+    for (const auto& [passages_ever, queued] : {std::pair{"150000", "a b"}, {"50000", ""}}) {
+        const TempFolder folder;
+        {
+            Store store(folder.path(), "a", kMasterKey);
+            Workspace(store).execute(std::string(R"sql(
+                DELETE FROM _tavro_form_steps WHERE number=38;
+                DROP TABLE _tavro_meaning_left_out; DROP TABLE _tavro_passage_total;
+                DROP TRIGGER _tavro_passage_added; DROP TRIGGER _tavro_passage_removed;
+                CREATE TABLE notes(id TEXT PRIMARY KEY, body TEXT);
+                INSERT INTO notes VALUES('a','x'),('b','y');
+                INSERT INTO _tavro_meaning(tbl,col) VALUES('notes','body'),('gone','body');
+                INSERT INTO _tavro_passages(tbl,row_key,col,seq,id) VALUES('notes','a','body',0,)sql") +
+                                     passages_ever + ")");
+        }
+        Store store(folder.path(), "a", kMasterKey);
+        const Workspace space(store);
+        EXPECT_EQ(space.rows("SELECT row_key FROM _tavro_meaning_dirty ORDER BY 1"), queued);
+        EXPECT_EQ(space.rows("SELECT passages FROM _tavro_passage_total"), "1");
+    }
+}
+
+TEST(Schema, WhatABrowserHasReadIsNotReadAgain) {
+    const TempFolder folder;
+    {
+        Store store(folder.path(), "a", kMasterKey);
+        Workspace(store).execute(R"sql(
+            DELETE FROM _tavro_form_steps WHERE number=38;
+            DROP TABLE _tavro_meaning_left_out; DROP TABLE _tavro_passage_total;
+            DROP TRIGGER _tavro_passage_added; DROP TRIGGER _tavro_passage_removed;
+            INSERT INTO _tavro_connectors(name,spec) VALUES('crm','{"auth":{"kind":"bearer"}}'),('odd','damaged'),
+                ('shared','{"auth":{"kind":"session"}}'), ('site','{"auth":{"kind":"session"}}');
+            INSERT INTO _tavro_connector_secrets VALUES('shared','default','{"__owner":"ana"}'),
+                ('site','default','{"__lane":"browser"}');
+            INSERT INTO _tavro_stream_reads(connector,stream,connection,account)
+                SELECT name, 's', 'default', 'a' FROM _tavro_connectors)sql");
+    }
+    Store store(folder.path(), "a", kMasterKey);
+    EXPECT_EQ(Workspace(store).rows("SELECT connector FROM _tavro_stream_reads WHERE account IS NULL"), "site");
+}
+
 // The process ends as it is about to commit for the given time; gives whether it came that far.
 bool killed_at_commit(const TempFolder& folder, int commit) {
     const auto child = ::fork();

@@ -4,7 +4,7 @@
 // The only commands that may be sent while nobody is signed in. None of them reads a workspace.
 export const PRE_SIGNIN = [
     "get_state", "account_login", "track_event", "unlock_touch_id", "unlock_recovery", "account_logout",
-    "restart_engine",
+    "restart_engine", "lock_now",
 ];
 
 // How often Home asks whether Claude has connected.

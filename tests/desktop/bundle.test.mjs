@@ -11,11 +11,12 @@ import { getMcpConfigForManifest } from "@anthropic-ai/mcpb";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 
+import { startDesktop } from "../support/js/desktop.mjs";
 import { eventually } from "../support/js/eventually.mjs";
 import { sourceFile, tempFolder } from "../support/js/paths.mjs";
 import { gate, startPeer } from "../support/js/peer.mjs";
 import { freePort } from "../support/js/program.mjs";
-import { SERVICE_TOKEN, startServer } from "../support/js/server.mjs";
+import { ServerClient, SERVICE_TOKEN, startServer } from "../support/js/server.mjs";
 
 const NOT_RUNNING = "Tavro is not running, or it is locked. Open the Tavro app, then try again.";
 
@@ -30,8 +31,7 @@ const pong = (request) => ({ json: { jsonrpc: "2.0", id: request.json().id, resu
 const publish = (folder, server) => fs.writeFileSync(path.join(folder, "core.json"), JSON.stringify(server));
 
 // The script as a process, with the settings that its manifest gives it.
-async function startBridge(t, userConfig = {}) {
-    const folder = tempFolder();
+async function startBridge(t, userConfig = {}, folder = tempFolder()) {
     const config = await getMcpConfigForManifest({ manifest, extensionPath: unpacked, systemDirs: {}, userConfig });
     const child = spawn(process.execPath, config.args, { env: { ...config.env, TAVRO_DATA_APP_DIR: folder } });
     t.after(() => child.kill());
@@ -85,8 +85,8 @@ test("messages and answers pass unchanged, to the server that core.json names at
     const [{ path: target, headers, body }] = first.requests();
     assert.ok(body === message);
     assert.deepEqual(
-        [target, headers.authorization, headers["x-tavro-client"], headers["x-tavro-local-workspace"]],
-        ["/mcp", "Bearer first", "claude-desktop", undefined],
+        [target, headers.authorization, headers["x-tavro-client"]],
+        ["/mcp", "Bearer first", "claude-desktop"],
     );
 
     const second = await startPeerFor(t, bridge);
@@ -95,11 +95,46 @@ test("messages and answers pass unchanged, to the server that core.json names at
     assert.equal(second.requests()[0].headers.authorization, "Bearer second");
 });
 
-test("the workspace setting is sent as a header", async (t) => {
-    const bridge = await startBridge(t, { workspace: "sales-team" });
-    const peer = await startPeerFor(t, bridge);
-    await bridge.ask(ping(1));
-    assert.equal(peer.requests()[0].headers["x-tavro-local-workspace"], "sales-team");
+test("the workspace is set by the name that the window shows; left empty, it is the one last open there", async (t) => {
+    const { driver, session, stop } = await startDesktop();
+    t.after(stop);
+    await driver.signIn();
+    // Gives the tables of the workspace that this setting means, or the refusal.
+    async function tablesOf(workspace) {
+        const bridge = await startBridge(t, { workspace }, session.appFolder);
+        const params = { name: "sql_query", arguments: { sql: "SELECT name FROM _tavro_tables", why: "a test" } };
+        const { result } = JSON.parse(await bridge.ask(JSON.stringify({ id: 1, method: "tools/call", params })));
+        return result.isError ? result.content[0].text : result.structuredContent.rows.join();
+    }
+    async function define(name, headers) {
+        const { port, token } = JSON.parse(fs.readFileSync(path.join(session.appFolder, "core.json")));
+        const client = new ServerClient(`http://127.0.0.1:${port}`, { serviceToken: token });
+        await client.tool("table_define", { name, columns: [{ name: "a", type: "text" }] }, { person: "", headers });
+    }
+
+    await define("of_nobody", {});
+    assert.equal(await tablesOf(""), "of_nobody");
+    const names = ["Größe & Söhne", "山田商店", "100 % Öko, \"Bio\""];
+    const slugs = [];
+    for (const name of names) {
+        const body = { name, kind: "local" };
+        const { slug } = await driver.invoke("workspace_api", { method: "POST", path: "/workspaces", body });
+        await driver.invoke("local_space", { slug });
+        slugs.push(slug);
+        await define(`table_${slugs.length}`, { "x-tavro-local-workspace": slug });
+    }
+    await driver.invoke("workspace_api", { method: "GET", path: "/workspaces", body: null });
+
+    for (const setting of [names, slugs])
+        assert.deepEqual(await Promise.all(setting.map(tablesOf)), ["table_1", "table_2", "table_3"]);
+    assert.equal(await tablesOf("default"), "of_nobody");
+    assert.match(await tablesOf("Größe"), /^there is no workspace 'Größe' on this machine/);
+    for (const [index, workspace] of slugs.entries()) {
+        await driver.invoke("show_workspace", { workspace });
+        assert.equal(await tablesOf(""), `table_${index + 1}`);
+    }
+    await driver.invoke("account_logout");
+    assert.deepEqual([await tablesOf(names[0]), await tablesOf("")], ["table_1", "table_3"]);
 });
 
 test("every failure is one error line, and the script lives on", async (t) => {

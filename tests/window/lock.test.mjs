@@ -25,6 +25,24 @@ test("what each state of the lock offers", () => {
     }
 });
 
+test("an account is named where another one, or nobody, is signed in", () => {
+    const identity = { email: "ana@x.example" };
+    const signedIn = (email) => ({ lock: PROTECTED, identity, account: { email } });
+    const cases = [
+        [signedIn("ana@x.example"), ""],
+        [signedIn("bo@x.example"), "ana@x.example"],
+        [{ ...signedIn("bo@x.example"), identity: null }, ""],
+        [{ ...signedIn("bo@x.example"), lock: OPEN }, ""],
+    ];
+    for (const [reply, holder] of cases) assert.equal(lock.otherHolder(reply), holder, JSON.stringify(reply));
+    assert.match(lock.settingsLine(PROTECTED, "ana@x.example").reason, /ana@x\.example/);
+
+    const engine = { running: true };
+    assert.match(lock.openDataLine({ engine, lock: PROTECTED, identity }), /still open.*ana@x\.example/);
+    for (const reply of [{ engine, lock: OPEN }, { engine, lock: LOCKED }, { engine: {}, lock: PROTECTED }])
+        assert.equal(lock.openDataLine(reply), "");
+});
+
 test("Settings says why protection cannot be had", () => {
     assert.equal(lock.settingsLine({ availability: "unsupported", reason: "No." }).reason, "No.");
     assert.equal(lock.settingsLine({ availability: "web", reason: "" }).reason, "Protection is not available.");

@@ -21,8 +21,10 @@ void refresh_status(App& app) {
 std::string status_line(const EngineStatus& engine, const Json& account_status, bool locked) {
     const JsonView account(account_status);
     if (!engine.available) return "⚠ The engine is missing from this build";
+    // Whoever starts an engine again that had stopped on protected data gets to the lock screen.
+    if (!engine.running && locked) return "○ Locked: open the window";
     if (!engine.running && !engine.detail.empty()) return "⚠ The engine stopped: open the window";
-    if (!engine.running) return locked ? "○ Locked: open the window" : "◐ Starting…";
+    if (!engine.running) return "◐ Starting…";
     if (!account.flag("signed_in")) return "○ Not signed in: open the window";
     if (account.text("relay") == "replaced") return "⚠ Another Mac took this account: restart to take it back";
     if (account.text("relay") == "connected") return "● Connected as " + account.text("email");

@@ -48,6 +48,13 @@ export async function signOut() {
     toast("Signed out. Sign in again to carry on.");
 }
 
+export async function lockNow() {
+    track("lock_now");
+    dataCache.clear();
+    await invoke("lock_now").catch(toastError);
+    await pollState();
+}
+
 // The account service does not know the sign-in, so asking again is of no use.
 export class SignInRefused extends Error {}
 

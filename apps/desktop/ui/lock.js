@@ -41,13 +41,37 @@ export function protectOffered(lock) {
     return lock?.availability === "available" && !lock.protected;
 }
 
-export function settingsLine(lock) {
+// The address of the account that holds half of the key, unless it is the one that is signed in. Empty when it is not
+// known. Takes the answer of `get_state`.
+export function otherHolder({ lock, identity, account }) {
+    const holder = (lock?.protected && identity?.email) || "";
+    return holder === account?.email ? "" : holder;
+}
+
+export const othersKeyLine = (holder) =>
+    `All Tavro data on this Mac opens only with the Google account ${holder}, not with yours.`;
+
+// What somebody who is not signed in has to know of protected data that is not locked. Empty when there is none.
+export function openDataLine({ engine, lock, identity }) {
+    if (!engine?.running || !lock?.protected || lock.locked) return "";
+    const account = identity?.email ? `the Google account ${identity.email}` : "the Google account that protects it";
+    return "Your Tavro data is still open: agent programs on this Mac can read and change it. Once it is locked, it " +
+        `opens only with ${account}.`;
+}
+
+// A sentence about a sign-in that needs the key, with the account that it takes where that is known.
+export function withHolder(sentence, identity) {
+    return identity?.email ? `${sentence} It takes the Google account ${identity.email}.` : sentence;
+}
+
+// `holder` is that of `otherHolder`.
+export function settingsLine(lock, holder = "") {
     const unprotected = { state: "Not protected", reason: "", canEnable: false, canDisable: false };
     if (!lock) return unprotected;
     if (lock.protected) {
         return {
-            state: "Protected by your Google account",
-            reason: "Your data opens only with this Mac and your Google account.",
+            state: holder ? "Protected by another Google account" : "Protected by your Google account",
+            reason: holder ? othersKeyLine(holder) : "Your data opens only with this Mac and your Google account.",
             canEnable: false,
             canDisable: true,
         };

@@ -9,7 +9,7 @@ import fs from "node:fs";
 import path from "node:path";
 
 import { sourceFile, tempFolder } from "./paths.mjs";
-import { Program } from "./program.mjs";
+import { freePort, Program } from "./program.mjs";
 
 const ADDRESS = /^http:\/\/127\.0\.0\.1:\d+(?=\n)/m;
 
@@ -80,10 +80,19 @@ export class Driver extends Program {
     }
 }
 
-// The stand-in for the vendor's services, with its `url`.
-export async function startStandIn() {
-    const standIn = new Program("tavro-stand-in", { args: ["--port", "0", "--state", tempFolder()] });
+export const OWNER = "owner@stand-in.example";
+
+// The stand-in for the vendor's services, with its `url`. Every browser is signed in there as `account`.
+export async function startStandIn({ account = OWNER, port, state = tempFolder() } = {}) {
+    port ??= String(await freePort());
+    const args = ["--port", port, "--state", state, "--account", account];
+    const standIn = new Program("tavro-stand-in", { args });
     standIn.url = await printed(standIn, ADDRESS);
+    // Gives the same service, after the browsers have changed their account.
+    standIn.changeAccount = async (account) => {
+        await standIn.stop();
+        return startStandIn({ account, port, state });
+    };
     return standIn;
 }
 
@@ -96,7 +105,7 @@ export async function startDesktop(moreEnv = {}, options = {}) {
     await desktop.driver.waitForState((state) => state.engine.running);
     desktop.stop = async () => {
         await desktop.driver.stop();
-        await Promise.all([standIn.stop(), session.stop()]);
+        await Promise.all([desktop.standIn.stop(), session.stop()]);
     };
     return desktop;
 }

@@ -28,6 +28,7 @@ const GATES = {
         state: { account: null, engine: { available: true, detail: "the core stopped: cannot read the keychain" } },
         shows: "Start again",
     },
+    "sign-in-open-data": { state: { account: SIGNED_OUT, lock: PROTECTED }, shows: "Lock now" },
     "loading": { replies: { workspace_api: never }, shows: "Signed in with Google" },
     "loading-failed": { replies: { workspace_api: failing("the Tavro service is not reachable") }, shows: "Retrying…" },
     "loading-stopped": {
@@ -48,6 +49,12 @@ const GATES = {
         steps: [pressing("New workspace"), clicking("text=In the cloud"), (page) => page.press("#new-name", "Enter")],
         shows: "Give the workspace a name",
         online: true,
+    },
+    "new-workspace-other-key": {
+        state: { lock: PROTECTED, identity: { email: `${UNBROKEN}@northwind.example` } },
+        workspaces: [],
+        steps: [pressing("New workspace")],
+        shows: "not with yours",
     },
     "onboarding": { storage: {}, shows: "PostHog" },
     "onboarding-token": {

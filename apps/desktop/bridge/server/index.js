@@ -38,14 +38,15 @@ function findServer() {
     return server;
 }
 
+// The workspace is sent even when the setting is empty: the server then takes the one that the window shows, and not
+// its default one.
 function requestHeaders(token, body) {
-    const workspace = (process.env.TAVRO_LOCAL_WORKSPACE ?? "").trim();
     return {
         authorization: `Bearer ${token}`,
         "content-type": "application/json",
         "content-length": body.length,
         "x-tavro-client": "claude-desktop",
-        ...(workspace && { "x-tavro-local-workspace": workspace }),
+        "x-tavro-window-workspace": encodeURIComponent((process.env.TAVRO_LOCAL_WORKSPACE ?? "").trim()),
     };
 }
 
@@ -72,8 +73,9 @@ function post(body) {
 async function forward(line) {
     const { status, text } = await post(line);
     if (status === 401) throw new Error(NOT_RUNNING);
-    if (status >= 300) throw new Error(`Tavro answered with HTTP status ${status}.`);
-    if (parseJson(text) === undefined) throw new Error(`Tavro gave no readable answer (HTTP status ${status}).`);
+    const answer = parseJson(text);
+    if (status >= 300) throw new Error(answer?.error ?? `Tavro answered with HTTP status ${status}.`);
+    if (answer === undefined) throw new Error(`Tavro gave no readable answer (HTTP status ${status}).`);
     return text.replace(/[\r\n]/g, "");
 }
 

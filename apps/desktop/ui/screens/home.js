@@ -5,7 +5,7 @@ import { copyText } from "../copy.js";
 import { act, ask, busy, byId, el, errorText, invoke, openAddress, setText, track } from "../frame.js";
 import { icon } from "../icons.js";
 import { listOf } from "../lists.js";
-import { protectOffered, settingsLine } from "../lock.js";
+import { otherHolder, othersKeyLine, protectOffered, settingsLine } from "../lock.js";
 import { current, isOnline, isShown, listen, lock, openWorkspace } from "../model.js";
 import { checklist, POLL_MS, shouldPoll } from "../state.js";
 import { button } from "../widgets/buttons.js";
@@ -59,9 +59,10 @@ function claudeStep({ connected, online, address }) {
     return stepCard({ glyph: "sparkle", title: "Connect Claude", text, lines: instructions(address) });
 }
 
-function protectionStep({ isProtected, offered, reason }) {
+function protectionStep({ isProtected, holder, offered, reason }) {
     if (isProtected) {
-        return doneCard("key", "Your data is protected", "It opens only with this Mac and your Google account.");
+        const text = holder ? othersKeyLine(holder) : "It opens only with this Mac and your Google account.";
+        return doneCard("key", "Your data is protected", text);
     }
     const offer = "Keep the key in two halves: this Mac's keychain and your Google account. Opening needs both.";
     return stepCard({
@@ -143,6 +144,7 @@ function describeSteps(workspace) {
     const protection = {
         key: "protection",
         isProtected: Boolean(lock()?.protected),
+        holder: otherHolder(current.reply),
         offered: protectOffered(lock()),
         reason: settingsLine(lock()).reason,
     };

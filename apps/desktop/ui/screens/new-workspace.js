@@ -4,8 +4,8 @@ import { loadWorkspaces } from "../account.js";
 import {
     ask, busy, byId, el, errorText, onClick, onEnter, setShown, setText, toast, toastError, track,
 } from "../frame.js";
-import { protectOffered } from "../lock.js";
-import { feed, listen, lock } from "../model.js";
+import { otherHolder, othersKeyLine, protectOffered } from "../lock.js";
+import { current, feed, listen, lock } from "../model.js";
 import { choose, cleanName, createPlan, LOCKED_PANEL, MODES } from "../modes.js";
 import { setEnabled, whileBusy } from "../widgets/buttons.js";
 import { iconTile } from "../widgets/cards.js";
@@ -48,6 +48,9 @@ function pick(id) {
 }
 
 export function openNewWorkspace() {
+    const holder = otherHolder(current.reply);
+    setText(byId("new-holder-line"), holder && othersKeyLine(holder));
+    setShown(byId("new-holder"), holder !== "");
     pick("local");
     panel.open(nameField);
     track("create_panel_opened");

@@ -5,9 +5,9 @@ import {
 } from "../account.js";
 import { Answers } from "../answers.js";
 import {
-    act, ask, busy, byId, dotted, el, invoke, onClick, setShown, setText, toast, toastError, track,
+    act, ask, busy, byId, dotted, el, errorText, invoke, onClick, setShown, setText, toast, track,
 } from "../frame.js";
-import { COPY, settingsLine } from "../lock.js";
+import { COPY, otherHolder, settingsLine, withHolder } from "../lock.js";
 import { current, isShown, listen, lock } from "../model.js";
 import { view } from "../state.js";
 import { button, confirmBySecondClick } from "../widgets/buttons.js";
@@ -73,7 +73,7 @@ function updatesLine({ update_ready: version, updater }) {
 function update() {
     if (!isShown("settings")) return;
     const { who, email, how } = person();
-    const { state, reason, canEnable, canDisable } = settingsLine(lock());
+    const { state, reason, canEnable, canDisable } = settingsLine(lock(), otherHolder(current.reply));
     setText(byId("acc-state"), dotted(who, email, how));
     drawWorkspaces();
     setText(byId("prot-state"), state);
@@ -87,13 +87,14 @@ function update() {
 // Asks the person to sign in. A page that was closed tells nobody, so another click leaves that sign-in and begins
 // anew.
 async function disableProtection() {
+    const { identity } = current.reply;
     turnOffs.drop();
-    toast(COPY.browserLine);
+    toast(withHolder(COPY.browserLine, identity));
     try {
         await turnOffs.hold(invoke("protect_disable"));
     } catch (error) {
         track("protect_disabled", "error");
-        return toastError(error);
+        return toast(withHolder(errorText(error), identity), true);
     }
     track("protect_disabled");
     toast("Protection is off: your data opens without your Google account.");

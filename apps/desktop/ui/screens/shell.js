@@ -1,11 +1,10 @@
 // The sidebar with its pages and the workspace switcher.
 
-import { pollState, signOut, switchWorkspace, workspaceName } from "../account.js";
-import { byId, el, invoke, setShown, setText, toastError, track } from "../frame.js";
+import { lockNow, signOut, switchWorkspace, workspaceName } from "../account.js";
+import { byId, el, setShown, setText, track } from "../frame.js";
 import { icon } from "../icons.js";
 import { announce, current, listen, lock, openWorkspace } from "../model.js";
 import { initialOf, view } from "../state.js";
-import { dataCache } from "../storage.js";
 import { whileBusy } from "../widgets/buttons.js";
 import { logoTile } from "../widgets/cards.js";
 import { draw } from "../widgets/draw.js";
@@ -34,13 +33,6 @@ export function showPage(page) {
     }
     announce("page");
     track("menu_open_window");
-}
-
-async function lockNow() {
-    track("lock_now");
-    dataCache.clear();
-    await invoke("lock_now").catch(toastError);
-    await pollState();
 }
 
 function openSettings() {

@@ -1,7 +1,8 @@
 // The screen of somebody who is not signed in.
 
-import { engineLine, pollState } from "../account.js";
-import { act, byId, invoke, onClick, setText, track } from "../frame.js";
+import { engineLine, lockNow, pollState } from "../account.js";
+import { act, busy, byId, invoke, onClick, setShown, setText, track } from "../frame.js";
+import { openDataLine } from "../lock.js";
 import { account, current } from "../model.js";
 import { isLeftToPerson, NO_BROWSER, signInLine } from "./left-to-person.js";
 
@@ -19,6 +20,9 @@ function update() {
     setText(byId("b-signin"), pending ? "Signing in…" : "Sign in with Google");
     setText(byId("signin-state"), pending ? signInLine(BROWSER_OPENS) : problem());
     byId("signin-state").classList.toggle("bad", !pending);
+    const openData = openDataLine(current.reply);
+    setText(byId("open-data-line"), openData);
+    setShown(byId("open-data"), openData !== "");
 }
 
 async function startSignIn() {
@@ -28,6 +32,7 @@ async function startSignIn() {
     return account()?.signed_in ? "You are signed in." : isLeftToPerson() && NO_BROWSER;
 }
 
+onClick("b-lock", busy(lockNow));
 onClick("b-signin", act(startSignIn, "account_login", "The browser opens: choose your Google account."));
 
 export const signIn = { enter: () => track("signin_screen_shown"), update };

@@ -214,16 +214,21 @@ std::string WorkspaceRegistry::called(std::string_view name) {
 }
 
 std::string WorkspaceRegistry::workspace_called(std::string_view text) {
-    std::set<std::string> found;
-    if (text == default_workspace_) found.insert(default_workspace_);
+    std::map<std::string, std::string> found;  // the slugs by the workspaces' names
+    if (text == default_workspace_) found[default_workspace_] = text;
     const auto names = given_names();
     {
         auto db = store_reader(default_store_);
         for (auto& row : db->query("SELECT slug, space FROM _tavro_local_workspaces"))
-            if (row.view(0) == text || JsonView(names).maybe_text(row.view(0)) == text) found.insert(row.text(1));
+            if (row.view(0) == text || JsonView(names).maybe_text(row.view(0)) == text)
+                found[row.text(1)] = row.text(0);
     }
-    if (found.size() > 1) throw Error(fmt::format("several workspaces on this machine are called '{}'", text));
-    return found.empty() ? local_workspace(text) : *found.begin();
+    if (found.empty()) return local_workspace(text);
+    if (found.size() == 1) return found.begin()->first;
+    std::vector<std::string> slugs;
+    for (const auto& [name, slug] : found) slugs.push_back(fmt::format("'{}'", slug));
+    throw Error(fmt::format("several workspaces on this machine are called '{}': name the one that you mean as {}",
+                            text, join(slugs, " or ")));
 }
 
 }  // namespace tavro

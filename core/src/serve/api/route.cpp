@@ -7,6 +7,18 @@
 
 namespace tavro {
 
+namespace {
+
+// The bundle for agent programs sends its setting, percent-encoded: what the window calls a workspace, or nothing,
+// which means the one that the window shows or showed last.
+std::string window_workspace(WorkspaceRegistry& registry, std::string_view setting) {
+    const auto text = net::percent_decode(setting);
+    if (!text) throw Error("header x-tavro-window-workspace: not percent-encoded UTF-8");
+    return text->empty() ? registry.shown_workspace() : registry.workspace_called(*text);
+}
+
+}  // namespace
+
 std::string RouteCall::header(std::string_view name) const { return header_text(request, name); }
 
 std::string RouteCall::query(std::string_view key) const { return net::query_value(request.query, key).value_or(""); }
@@ -36,8 +48,10 @@ Digest bearer_digest(const net::Request& request) {
 
 std::string request_workspace(ServerState& server, const net::Request& request) {
     if (auto name = header_text(request, "x-tavro-workspace"); !name.empty()) return name;
-    if (server.settings.local) return server.registry.local_workspace(header_text(request, "x-tavro-local-workspace"));
-    return server.registry.default_workspace();
+    if (!server.settings.local) return server.registry.default_workspace();
+    if (request.headers.find("x-tavro-window-workspace"))
+        return window_workspace(server.registry, header_text(request, "x-tavro-window-workspace"));
+    return server.registry.local_workspace(header_text(request, "x-tavro-local-workspace"));
 }
 
 }  // namespace tavro

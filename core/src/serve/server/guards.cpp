@@ -108,7 +108,8 @@ std::optional<net::Response> refuse_admin(const Guard& guard, ServerState& serve
 // A name that cannot be read must not count as none: the call would run as the owner, or in the default workspace. Of
 // two names, nobody can tell which one the sender vouches for.
 std::optional<net::Response> refuse_unclear_names(const net::Request& request) {
-    for (const std::string_view name : {"x-tavro-person", "x-tavro-workspace", "x-tavro-local-workspace"}) {
+    for (const std::string_view name :
+         {"x-tavro-person", "x-tavro-workspace", "x-tavro-local-workspace", "x-tavro-window-workspace"}) {
         const auto given = std::ranges::count_if(request.headers,
                                                  [&](const auto& header) { return ascii_iequals(header.first, name); });
         if (given > 1) return net::json_answer({{"error", fmt::format("header {}: given more than once", name)}}, 400);

@@ -73,7 +73,7 @@ TEST_F(Registry, KnowsWhatPeopleCallAWorkspace) {
     for (const auto* text : {"Büro Größe & Söhne", "buro"}) EXPECT_EQ(registry.workspace_called(text), "w_buro");
     for (const auto* text : {"", "default"}) EXPECT_EQ(registry.workspace_called(text), "default");
     EXPECT_EQ(error_of([&] { registry.workspace_called("Shop"); }),
-              "several workspaces on this machine are called 'Shop'");
+              "several workspaces on this machine are called 'Shop': name the one that you mean as 'shop' or 'shop-2'");
     for (const auto& name : {registry.workspace_called("Far"), registry.local_workspace("elsewhere")})
         EXPECT_EQ(error_of([&] { registry.workspace(name); }), "there is no workspace 'Far' on this machine");
 

@@ -15,15 +15,26 @@ function successorOf(element) {
     return successors.get(element);
 }
 
+// What Tab can reach.
+export const STOPS = "a[href], button, input, select, textarea, summary, [tabindex='0']";
+
+// Chromium leads Tab past everything in a <details> that can take the focus itself. So its summary takes it.
+export function focusOn(element) {
+    const place = element.matches("details") ? element.querySelector("summary") : element;
+    place.focus({ preventScroll: true });
+    return place;
+}
+
 // Focuses the element, or what took its place since.
 export function refocus(element) {
     // A frame must not take the focus from the page around it.
     if (window.parent !== window && !document.hasFocus()) return;
     let target = element;
     while (target && !target.isConnected) target = successorOf(target);
-    target?.focus({ preventScroll: true });
+    if (!target) return;
+    const focused = focusOn(target);
     if (target === element) return;
-    bringFocus(target);
+    bringFocus(focused);
     if (typeof element.selectionStart === "number" && target.type === element.type)
         target.setSelectionRange(element.selectionStart, element.selectionEnd);
 }

@@ -4,6 +4,7 @@
 import assert from "node:assert/strict";
 
 import { assertAccessible, assertNoSidewaysScroll, screenshot } from "../../support/js/browser.mjs";
+import { assertReachedByTab } from "../../support/js/keyboard.mjs";
 import { consoleTest, expectText } from "./driver.mjs";
 import * as fill from "./workspace.mjs";
 
@@ -22,6 +23,7 @@ async function inspect(page, name) {
         await screenshot(page, `console/${name}-${look}`);
         await assertNoSidewaysScroll(page, `${name} (${look})`);
         await assertAccessible(page, `${name} (${look})`);
+        if (look === "light") await assertReachedByTab(page, name);
     }
 }
 

@@ -9,6 +9,8 @@ const MOST_ROUNDS = 80;
 // at where the one before has led.
 function begin() {
     for (const details of document.querySelectorAll("details")) details.open = true;
+    const toast = document.getElementById("toast");
+    if (toast) Object.assign(toast, { hidden: false, textContent: "Sales has one person more" });
     const stops = new Set();
     const faults = [];
     const name = (element) => element?.outerHTML.replace(/\s+/g, " ").slice(0, 160);

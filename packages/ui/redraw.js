@@ -3,6 +3,9 @@
 
 import { bringFocus } from "./aim.js";
 
+// What Tab can reach.
+export const STOPS = 'a[href], button, input, select, textarea, summary, [tabindex="0"]';
+
 const successors = new WeakMap();  // element -> what gets the focus once the element is gone
 
 // Names the successor of an element, and of everything in it that has none of its own.
@@ -14,9 +17,6 @@ function successorOf(element) {
     while (element && !successors.has(element)) element = element.parentElement;
     return successors.get(element);
 }
-
-// What Tab can reach.
-export const STOPS = "a[href], button, input, select, textarea, summary, [tabindex='0']";
 
 // Chromium leads Tab past everything in a <details> that can take the focus itself. So its summary takes it.
 export function focusOn(element) {

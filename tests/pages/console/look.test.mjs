@@ -23,7 +23,6 @@ async function inspect(page, name) {
         await screenshot(page, `console/${name}-${look}`);
         await assertNoSidewaysScroll(page, `${name} (${look})`);
         await assertAccessible(page, `${name} (${look})`);
-        if (look === "light") await assertReachedByTab(page, name);
     }
 }
 
@@ -42,6 +41,11 @@ async function inspectTabs(ui, state) {
     for (const title of titles) {
         await ui.tab(title);
         await inspect(ui.page, `${state}/${title.toLowerCase().replaceAll(" ", "-")}`);
+    }
+    await ui.page.setViewportSize({ width: LOOKS[0].width, height: 800 });
+    for (const title of titles) {
+        await ui.tab(title);
+        await assertReachedByTab(ui.page, `${title} (${state})`);
     }
 }
 

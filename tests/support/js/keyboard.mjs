@@ -2,51 +2,47 @@
 
 import assert from "node:assert/strict";
 
-const TABS_AT_ONCE = 25;
-const MOST_ROUNDS = 80;
+const MOST_STOPS = 2000;
 
-// Runs in the page. Whatever can be opened is opened, so that the walk also leads through what it holds. Each Tab looks
-// at where the one before has led.
+// Runs in the page. Whatever can be opened is opened, so that the walk also leads through what it holds. The page's
+// message is shown, since it must not hide the focus either.
 function begin() {
     for (const details of document.querySelectorAll("details")) details.open = true;
     const toast = document.getElementById("toast");
-    if (toast) Object.assign(toast, { hidden: false, textContent: "Sales has one person more" });
-    const stops = new Set();
-    const faults = [];
-    const name = (element) => element?.outerHTML.replace(/\s+/g, " ").slice(0, 160);
+    if (toast) Object.assign(toast, { hidden: false, textContent: "Saved Sales" });
+    window.walk = { stops: new Set(), faults: [] };
+}
 
-    function judge(stop) {
-        const { outlineStyle, outlineWidth } = getComputedStyle(stop);
-        if (outlineStyle === "none" || outlineWidth === "0px") faults.push(`does not show its focus: ${name(stop)}`);
-        // What is larger than the window is looked at where it shows.
+// Runs in the page after each Tab. False once the walk comes to where it has been.
+async function noteStop() {
+    const { stops, faults } = window.walk;
+    const stop = document.activeElement;
+    if (stops.has(stop)) return false;
+    stops.add(stop);
+    if (stop === document.body) return true;
+
+    const name = (element) => element?.outerHTML.replace(/\s+/g, " ").slice(0, 160);
+    const { outlineStyle, outlineWidth } = getComputedStyle(stop);
+    if (outlineStyle === "none" || outlineWidth === "0px") faults.push(`does not show its focus: ${name(stop)}`);
+
+    // What is larger than the window is looked at where it shows.
+    function lyingOnIt() {
         const { left, right, top, bottom } = stop.getBoundingClientRect();
         const middle = (start, end, size) => (Math.max(start, 0) + Math.min(end, size)) / 2;
         const at = document.elementFromPoint(middle(left, right, innerWidth), middle(top, bottom, innerHeight));
         const isSeen = at && (stop.contains(at) || at.contains(stop) || at.closest("label")?.control === stop);
-        if (!isSeen) faults.push(`has the focus out of sight, behind ${name(at)}: ${name(stop)}`);
+        return isSeen ? null : at ?? document.body;
     }
-
-    function onTab(event) {
-        const stop = document.activeElement;
-        const isRound = stops.has(stop);
-        if (isRound) {
-            event.preventDefault();
-            event.stopImmediatePropagation();
-        } else if (stops.size > 0 && stop !== document.body) {
-            judge(stop);
-        }
-        stops.add(stop);
-        window.walk.isRound = isRound;
-    }
-
-    window.walk = { stops, faults, isRound: false, end: () => window.removeEventListener("keydown", onTab, true) };
-    window.addEventListener("keydown", onTab, true);
+    const nextFrame = () => new Promise(requestAnimationFrame);
+    if (lyingOnIt()) await nextFrame().then(nextFrame);
+    if (lyingOnIt()) faults.push(`has the focus out of sight, behind ${name(lyingOnIt())}: ${name(stop)}`);
+    return true;
 }
 
 // Runs in the page. An open dialog keeps the focus, so only its own controls count.
-function end() {
+function findFaults() {
     const { stops, faults } = window.walk;
-    window.walk.end();
+    document.activeElement.blur();
     const CONTROLS = "a[href], button, input, select, textarea, summary, [role=button], [role=link], [tabindex='0']";
     const all = [...stops].filter((stop) => stop !== document.body);
     const dialog = all[0]?.closest("[role=dialog]");
@@ -72,11 +68,11 @@ function end() {
 // controls are, if that is not the page itself.
 export async function assertReachedByTab(page, what = "the page", frame = page) {
     await frame.evaluate(begin);
-    let isRound = false;
-    for (let round = 0; round < MOST_ROUNDS && !isRound; ++round) {
-        await Promise.all(Array.from({ length: TABS_AT_ONCE }, () => page.keyboard.press("Tab")));
-        isRound = await frame.evaluate(() => window.walk.isRound);
+    let isNew = true;
+    for (let stops = 0; isNew && stops < MOST_STOPS; ++stops) {
+        await page.keyboard.press("Tab");
+        isNew = await frame.evaluate(noteStop);
     }
-    assert.ok(isRound, `Tab never comes round ${what}`);
-    assert.deepEqual(await frame.evaluate(end), [], `${what} by keyboard`);
+    assert.ok(!isNew, `Tab never comes round ${what}`);
+    assert.deepEqual(await frame.evaluate(findFaults), [], `${what} by keyboard`);
 }

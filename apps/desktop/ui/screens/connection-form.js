@@ -102,6 +102,10 @@ function sessionSteps(connector) {
     ];
 }
 
+function consolePointer() {
+    return el("p", null, consoleLink("Sign in from the console instead", "connectors"));
+}
+
 // `row` is the connection to change, or null for a new one.
 export function showForm(connector, row) {
     const needsSecrets = connector.needs === "secrets";
@@ -111,9 +115,7 @@ export function showForm(connector, row) {
     if (needsSecrets) return showSecrets(connector, row);
     setText(byId("cxc-lead"), LEADS.get(connector.needs) ?? "This connector needs no sign-in.");
     if (connector.needs === "session") fill(byId("cxc-fields"), sessionSteps(connector));
-    if (connector.needs === "oauth") {
-        fill(byId("cxc-fields"), el("p", null, consoleLink("Sign in from the console instead", "connectors")));
-    }
+    if (connector.needs === "oauth") fill(byId("cxc-fields"), consolePointer());
 }
 
 // Where the person begins: what the service gave them goes into the first field.

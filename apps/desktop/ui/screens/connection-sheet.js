@@ -3,8 +3,8 @@
 import { connectionWords, mendRequest, refusedConnections } from "../connection.js";
 import { labelOf, madeConnections, signInText } from "../connections.js";
 import {
-    askClaude, askWorkspace, busy, byId, dotted, el, errorText, onClick, onEnter, pretty, scheduleWords, setShown, setText,
-    toast, toastError, track,
+    askClaude, askWorkspace, busy, byId, dotted, el, errorText, onClick, onEnter, pretty, scheduleWords, setShown,
+    setText, toast, toastError, track,
 } from "../frame.js";
 import { listOf } from "../lists.js";
 import { localTime } from "../text.js";

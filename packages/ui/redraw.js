@@ -3,6 +3,9 @@
 
 import { bringFocus } from "./aim.js";
 
+// What Tab can reach.
+export const STOPS = 'a[href], button, input, select, textarea, summary, [tabindex="0"]';
+
 const successors = new WeakMap();  // element -> what gets the focus once the element is gone
 
 // Names the successor of an element, and of everything in it that has none of its own.
@@ -15,15 +18,23 @@ function successorOf(element) {
     return successors.get(element);
 }
 
+// Chromium leads Tab past everything in a <details> that can take the focus itself. So its summary takes it.
+export function focusOn(element) {
+    const place = element.matches("details") ? element.querySelector("summary") : element;
+    place.focus({ preventScroll: true });
+    return place;
+}
+
 // Focuses the element, or what took its place since.
 export function refocus(element) {
     // A frame must not take the focus from the page around it.
     if (window.parent !== window && !document.hasFocus()) return;
     let target = element;
     while (target && !target.isConnected) target = successorOf(target);
-    target?.focus({ preventScroll: true });
+    if (!target) return;
+    const focused = focusOn(target);
     if (target === element) return;
-    bringFocus(target);
+    bringFocus(focused);
     if (typeof element.selectionStart === "number" && target.type === element.type)
         target.setSelectionRange(element.selectionStart, element.selectionEnd);
 }

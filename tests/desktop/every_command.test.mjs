@@ -48,6 +48,7 @@ const cases = (workspace, url) => [
     ["show_workspace", { workspace }, /"space":"w_northwind"/],
     ["favicon", { host: "" }, /^{"icon":null}$/],
     ["open_url", { url: "https://a.example" }, /^null$/],
+    ["open_console", { workspace, tab: "connectors" }, /^null$/],
     ["open_path", { what: "data" }, /^null$/],
     ["open_contact", {}, /^null$/],
     ["open_bridge", {}, /^refused: The bridge file is not in this build/],

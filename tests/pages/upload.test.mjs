@@ -6,6 +6,7 @@ import path from "node:path";
 import { after, test } from "node:test";
 
 import { assertAccessible, launchBrowser, screenshot, withPage } from "../support/js/browser.mjs";
+import { assertReachedByTab } from "../support/js/keyboard.mjs";
 import { tempFolder } from "../support/js/paths.mjs";
 import { startServer } from "../support/js/server.mjs";
 
@@ -16,6 +17,7 @@ test("an impatient person's file is stored once and never called a failure", asy
     const options = { viewport: { width: 720, height: 480 }, expectedErrors: [/status of 410/] };
     await withPage(browser, options, async (page) => {
         await page.goto(server.url(new URL(link, server.url()).pathname));
+        await assertReachedByTab(page);
         const message = page.getByRole("status");
         await page.getByRole("button", { name: "Send" }).click();
         assert.equal(await message.textContent(), "Choose a file first.");

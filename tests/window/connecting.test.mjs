@@ -215,7 +215,8 @@ test("a connector without a form tells why its tables are old, and where its sig
         await press(page.locator("#cx-conn"), "Close");
 
         await press(page, "Connect Books");
-        await sees(page.locator("#cx-conn"), /Sign in from the console instead: http:\/\/127\.0\.0\.1:10000\/console/);
+        await page.locator("#cx-conn").getByRole("link", { name: "Sign in from the console instead" }).click();
+        assert.deepEqual(await host.waitForCalls("open_console"), [{ workspace: "northwind", tab: "connectors" }]);
     });
 });
 

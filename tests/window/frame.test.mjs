@@ -5,7 +5,8 @@ import { test } from "node:test";
 
 import { gate } from "../support/js/peer.mjs";
 import {
-    appState, FINANCE, LOCKED, MANY_WORKSPACES, NORTHWIND, OPEN, PROTECTED, RECOVERY_KEY, SIGNED_OUT, workspace,
+    appState, CONNECTORS, FINANCE, LOCKED, MANY_WORKSPACES, NORTHWIND, OPEN, PROTECTED, RECOVERY_KEY, SIGNED_OUT,
+    workspace,
 } from "./support/sample.mjs";
 import { answered, failing, pass, scriptedWindow } from "./support/scripted-host.mjs";
 import { button, focusedName, fromSwitcher, goTo, press, reads, sees } from "./support/steps.mjs";
@@ -254,3 +255,30 @@ test("the switcher's menu takes the arrow keys and keeps the focus when its list
         assert.equal(await page.getAttribute("#ws-switch", "aria-expanded"), "false");
         assert.equal(await focusedName(page), "ws-switch");
     }));
+
+test("a sheet takes the keyboard, keeps it, and gives it back on Escape", () => {
+    const roads = [
+        ["data", "Table Companies", []],
+        ["connectors", "Connect Billing", []],
+        ["connectors", "Add connector", ["End", "Enter"]],
+    ];
+    const replies = { connectors_state: { connectors: CONNECTORS } };
+    return withWindow({ replies, realClock: true }, async (page) => {
+        const isIn = (scope) => scope.evaluate((element) => element.contains(document.activeElement));
+        for (const [place, name, keys] of roads) {
+            await goTo(page, place);
+            const opener = page.getByRole("button", { name }).first();
+            await opener.press("Enter");
+            for (const key of keys) await page.keyboard.press(key);
+            const sheet = page.getByRole("dialog");
+            await sheet.waitFor();
+            for (const key of [...Array(12).fill("Tab"), ...Array(24).fill("Shift+Tab")]) {
+                await page.keyboard.press(key);
+                assert.ok(await isIn(sheet), `${key} leaves the sheet of ${name}`);
+            }
+            await page.keyboard.press("Escape");
+            await sheet.waitFor({ state: "hidden" });
+            assert.ok(await isIn(opener), name);
+        }
+    });
+});

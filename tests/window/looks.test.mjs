@@ -5,6 +5,7 @@ import assert from "node:assert/strict";
 import { describe, test } from "node:test";
 
 import { assertAccessible, screenshot } from "../support/js/browser.mjs";
+import { assertReachedByTab } from "../support/js/keyboard.mjs";
 import { SCENES } from "./support/scenes.mjs";
 import { scriptedWindow } from "./support/scripted-host.mjs";
 import { sees } from "./support/steps.mjs";
@@ -66,6 +67,10 @@ function lookAt(name, { steps = [], shows, online, ...setup }) {
         for (const theme of ["light", "dark"]) {
             await page.emulateMedia({ colorScheme: theme });
             await assertAccessible(page, `${name} in ${theme}`);
+        }
+        for (const size of online ? ["small", "phone"] : ["small"]) {
+            await page.setViewportSize(SIZES[size]);
+            await assertReachedByTab(page, `${name} (${size})`);
         }
     });
 }

@@ -23,6 +23,18 @@ Json open_url(App& app, JsonView arguments) {
     return nullptr;
 }
 
+// Shows a tab of the console in the workspace that the window shows. The person types the console's token there.
+Json open_console(App& app, JsonView arguments) {
+    const auto tab = arguments.text("tab");
+    if (!RE2::FullMatch(tab, "[a-z]+")) throw Error("unknown tab");
+    const Json shown = app.engine.local("POST", "/local/spaces/shown", members_of(arguments, {"workspace"}));
+    const auto port = app.engine.status().port;
+    if (!port) throw Error("the engine has stopped");
+    const auto place = fmt::format("{}/{}", JsonView(shown).text("space"), tab);
+    if (!app.pages.show(fmt::format("http://127.0.0.1:{}/console#place={}", *port, place))) throw Error(kNotOpened);
+    return nullptr;
+}
+
 Json open_contact(App& app, JsonView) {
     if (!app.platform.open("mailto:" + app.config.support_address)) throw Error(kNotOpened);
     return nullptr;
@@ -63,6 +75,7 @@ Json open_bridge(App& app, JsonView) {
 Commands link_commands() {
     return {
         {"open_url", {{"url", Parameter::text}}, open_url},
+        {"open_console", {{"workspace", Parameter::text}, {"tab", Parameter::text}}, open_console},
         {"open_path", {{"what", Parameter::text}}, open_path},
         {"open_bridge", {}, open_bridge},
         {"open_contact", {}, open_contact},

@@ -154,6 +154,7 @@ import { askServer } from "./server.js";
         track_event: trackEvent,
         open_url: ({ url }) => openTab(url),
         open_contact: () => openTab(CONTACT_PAGE),
+        open_console: () => openTab("/console"),
         browsers: () => [{ id: "chrome", name: "Chrome or a Chromium browser", icon: null }],
         connect_browser: connectBrowser,
         get_extension_link: () => ({ url: COMPANION_DOWNLOAD }),

@@ -139,12 +139,14 @@ function connectionFacts(stream) {
     };
 }
 
-// How the connector fills the table, as [label, value] pairs; none when the table's stream is not among its own.
-export function synchronisationOf(table, connector) {
-    const stream = listOf(connector?.streams).find(({ name }) => name === table.source?.stream);
-    if (!stream) return [];
+// The connector's stream that fills the table; undefined when it is not among its own.
+export const fillingStream = (table, connector) =>
+    listOf(connector?.streams).find(({ name }) => name === table.source?.stream);
+
+// How the stream fills its table, as [label, value] pairs.
+export function synchronisationOf(stream, connectorName) {
     return pairs({
-        "Flow": `${pretty(stream.name)} of ${pretty(connector.name)}`,
+        "Flow": `${pretty(stream.name)} of ${pretty(connectorName)}`,
         "Runs": runsText(stream),
         "Last run": lastRun(stream) || "never",
         ...connectionFacts(stream),

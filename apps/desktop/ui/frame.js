@@ -2,6 +2,7 @@
 
 import { Answers } from "./answers.js";
 import { assistantUrl } from "./assistant.js";
+import { el } from "./dom.js";
 import { announce, current } from "./model.js";
 import { guarded, scoped } from "./state.js";
 import { dataCache } from "./storage.js";
@@ -10,7 +11,7 @@ import { toast } from "./toast.js";
 import { visible } from "./visible.js";
 import { releaseButtons, whileBusy } from "./widgets/buttons.js";
 
-export { el } from "./dom.js";
+export { el };
 export { dotted, errorText, pretty } from "./text.js";
 export { toast };
 
@@ -76,6 +77,16 @@ export function openAddress(url) {
 export function askClaude(request) {
     return openAddress(assistantUrl(request));
 }
+
+// Words that send the person to the console. They open it at that tab, in the open workspace.
+export function consoleLink(text, tab) {
+    const open = () => askWorkspace("open_console", { tab }).catch(toastError);
+    return el("button", { type: "button", class: "words", role: "link", on: { click: busy(open) } }, text);
+}
+
+// Agents cannot do it.
+export const scheduleWords = () =>
+    [" You switch schedules on and off ", consoleLink("in the console", "connectors"), "."];
 
 export const byId = (id) => document.getElementById(id);
 

@@ -6,6 +6,7 @@ import { test } from "node:test";
 
 import { assertAccessible, assertNoSidewaysScroll, screenshot } from "../../support/js/browser.mjs";
 import { eventually } from "../../support/js/eventually.mjs";
+import { assertReachedByTab } from "../../support/js/keyboard.mjs";
 import { sourceFile } from "../../support/js/paths.mjs";
 import { button, shown, startStage, VIEWPORT } from "./stage.mjs";
 import { answer, OPENED, STATES } from "./states.mjs";
@@ -44,6 +45,7 @@ test("every phase looks right in both themes and in a narrow frame", async () =>
                 await shown(view.screen, EXTENSION.folder);
             }
             await picture(view, name);
+            await assertReachedByTab(view.page, name, view.screen);
         }
     });
 });

@@ -1,12 +1,13 @@
 // The document, the token, the workspace switcher and the hand-over to the assistant.
 
 import assert from "node:assert/strict";
+import { setTimeout as sleep } from "node:timers/promises";
 
 import { eventually } from "../../support/js/eventually.mjs";
 import { gate } from "../../support/js/peer.mjs";
 import { ADMIN_TOKEN, serverAnswer } from "../../support/js/server.mjs";
 import { consoleTest, expectText, press, refusal, rowsOf, whenAsked } from "./driver.mjs";
-import { createBranch, createSalesTeam } from "./workspace.mjs";
+import { createBranch, createSalesTeam, CRM_CONTACTS, defineCrm } from "./workspace.mjs";
 
 // Holds back the page's next request to this route of this workspace. `release()` resolves once it is answered.
 async function holdBack(page, route, workspace) {
@@ -174,7 +175,7 @@ consoleTest("a list that fails says so in its place", async ({ ui, page }) => {
     assert.equal(await ui.switcher.inputValue(), "default");
 }, { expectedErrors: [refusal(502)] });
 
-consoleTest("a double click sends once, and the keyboard keeps its place", async ({ ui, page }) => {
+consoleTest("a double click sends once", async ({ ui, page }) => {
     await ui.open();
     const backup = await holdBack(page, "/backup", "default");
     await page.getByRole("button", { name: "Back up now" }).dblclick();
@@ -184,11 +185,32 @@ consoleTest("a double click sends once, and the keyboard keeps its place", async
     const card = ui.card("Space default");
     await expectText(card, /Healthy.*0 tables, 0 views, 0 questions.*true · last backup: [-\d]+ [:\d]+$/);
     assert.equal(ui.sent(/backup/).length, 1);
-    await expectText(page.locator(":focus"), /^Space default/);
 
     await ui.tab("Activity");
     const [latest] = await rowsOf(ui.card("Latest actions"));
     assert.deepEqual(latest.slice(1, 4), ["administrator", "console_backup", "ok"]);
+});
+
+consoleTest("after a redraw the keyboard goes on from where it was", async ({ ui, page, server, provider }) => {
+    provider.on("/contacts", { json: [] });
+    await defineCrm(server, provider);
+    await server.admin("PUT", "/connectors/crm/secrets", { values: { token: "the-token" } });
+    await server.tool("connector_run", { ...CRM_CONTACTS, dry_run: true });
+    await ui.open();
+    const focused = page.locator(":focus");
+    await page.getByRole("button", { name: "Back up now" }).press("Enter");
+    await expectText(ui.card("Space default"), /last backup: [-\d]+ [:\d]+$/);
+    await expectText(focused, /^Back up now$/);
+
+    await ui.tab("Connectors");
+    await ui.card("crm").getByRole("button", { name: "Enable schedule" }).focus();
+    // Whoever presses twice has not read what the button says by now.
+    for (let times = 0; times < 8; ++times) {
+        await page.keyboard.press("Enter");
+        await sleep(100);
+    }
+    await expectText(focused, /^Pause$/);
+    assert.equal(ui.sent(/PUT .*schedules/).length, 1);
 });
 
 consoleTest("a person types on while every tab is drawn anew", async ({ ui, page }) => {

@@ -4,6 +4,7 @@
 import assert from "node:assert/strict";
 
 import { assertAccessible, assertNoSidewaysScroll, screenshot } from "../../support/js/browser.mjs";
+import { assertReachedByTab } from "../../support/js/keyboard.mjs";
 import { consoleTest, expectText } from "./driver.mjs";
 import * as fill from "./workspace.mjs";
 
@@ -40,6 +41,11 @@ async function inspectTabs(ui, state) {
     for (const title of titles) {
         await ui.tab(title);
         await inspect(ui.page, `${state}/${title.toLowerCase().replaceAll(" ", "-")}`);
+    }
+    await ui.page.setViewportSize({ width: LOOKS[0].width, height: 800 });
+    for (const title of titles) {
+        await ui.tab(title);
+        await assertReachedByTab(ui.page, `${title} (${state})`);
     }
 }
 

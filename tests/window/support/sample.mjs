@@ -129,6 +129,7 @@ export const HARD_PIECES = {
     extras: { questions: [{ name: "bare" }], checks: null },
     status: { health: { ok: false, attention: [
         { kind: "", text: "the table refunds is stale", names: [] }, { kind: "", text: UNBROKEN, names: [] },
+        { kind: "", text: "changes of crm.deals could not be written back", names: [], tab: "writeback" },
     ] } },
     rows: { rows: 100000, rows_capped: true },
 };

@@ -207,6 +207,11 @@ const CONNECTOR_SCENES = {
         steps: connectors(pressing("Connect Supplier Portal")),
         shows: "Use my session",
     },
+    "connection-oauth": {
+        replies: { connectors_state: { connectors: [{ name: "books", version: 1, needs: "oauth" }] } },
+        steps: connectors(pressing("Connect Books")),
+        shows: "Sign in from the console instead",
+    },
 };
 
 function extensionScene(reply, shows) {

@@ -2,9 +2,9 @@
 
 import { codeName, isShownWhileTyped, labelOf, madeConnections, signInOf, signInText } from "../connections.js";
 import { fill } from "../dom.js";
-import { busy, byId, el, openAddress, pretty, setShown, setText } from "../frame.js";
+import { busy, byId, consoleLink, el, openAddress, pretty, setShown, setText } from "../frame.js";
 import { listOf } from "../lists.js";
-import { current, isOnline } from "../model.js";
+import { isOnline } from "../model.js";
 import { button, releaseButtons } from "../widgets/buttons.js";
 import { showPage } from "./shell.js";
 
@@ -103,11 +103,7 @@ function sessionSteps(connector) {
 }
 
 function consolePointer() {
-    const { port } = current.reply.engine;
-    if (!port && !isOnline()) return null;
-    const origin = isOnline() ? location.origin : `http://127.0.0.1:${port}`;
-    const address = el("code", { class: "selectable", text: `${origin}/console` });
-    return el("p", null, "Sign in from the console instead: ", address);
+    return el("p", null, consoleLink("Sign in from the console instead", "connectors"));
 }
 
 // `row` is the connection to change, or null for a new one.

@@ -3,8 +3,8 @@
 import { connectionWords, mendRequest, refusedConnections } from "../connection.js";
 import { labelOf, madeConnections, signInText } from "../connections.js";
 import {
-    askClaude, askWorkspace, busy, byId, dotted, el, errorText, onClick, onEnter, pretty, setShown, setText, toast,
-    toastError, track,
+    askClaude, askWorkspace, busy, byId, dotted, el, errorText, onClick, onEnter, pretty, scheduleWords, setShown,
+    setText, toast, toastError, track,
 } from "../frame.js";
 import { listOf } from "../lists.js";
 import { localTime } from "../text.js";
@@ -182,7 +182,7 @@ function describeUse(stream) {
     const when = stream.enabled && stream.every_minutes ? `every ${stream.every_minutes} min` : "on demand";
     const account = labels.join(", ") || (connector.needs !== "none" && "no connection");
     const line = dotted(`Flow ${pretty(stream.name)}`, when, account);
-    return { table: pretty(stream.table), line, ...troubleOf(stream) };
+    return { table: pretty(stream.table), line, hasSchedule: Boolean(stream.every_minutes), ...troubleOf(stream) };
 }
 
 // `request` is for an agent, where neither a new key nor the service itself mends it.
@@ -207,7 +207,7 @@ function usedBy({ uses }) {
         uses.map(({ table, line, trouble, request }) =>
             el("div", null, el("b", { text: table }), mutedLine(line), trouble && stateLine(trouble, "bad"),
                 request && mendButton(request))),
-        el("p", { class: "fine-print", text: note }));
+        el("p", { class: "fine-print" }, note, uses.some(({ hasSchedule }) => hasSchedule) && scheduleWords()));
 }
 
 const submit = () => whileBusy(byId("b-cxc-save"), save);

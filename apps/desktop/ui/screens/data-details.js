@@ -2,9 +2,9 @@
 
 import { copyText } from "../copy.js";
 import {
-    changeRequest, detailsOf, KINDS, streamLine, streamTarget, streamTone, synchronisationOf,
+    changeRequest, detailsOf, fillingStream, KINDS, streamLine, streamTarget, streamTone, synchronisationOf,
 } from "../data-facts.js";
-import { askClaude, busy, dotted, el, pretty, toast, track } from "../frame.js";
+import { askClaude, busy, dotted, el, pretty, scheduleWords, toast, track } from "../frame.js";
 import { icon } from "../icons.js";
 import { listOf } from "../lists.js";
 import { button } from "../widgets/buttons.js";
@@ -13,13 +13,15 @@ import { inColourOf, kindTile, statusDot } from "./data-cards.js";
 
 // `find(kind, name)` gives an object of the page, or undefined.
 export function describeDetails(kind, object, find) {
+    const stream = kind === "table" ? fillingStream(object, find("connector", object.source?.connector)) : null;
     const neighbours = (list) => listOf(list).map((other) =>
         ({ kind: other.kind, name: other.name, isListed: Boolean(find(other.kind, other.name)) }));
     return {
         kind,
         description: object.description,
         ...detailsOf(kind, object),
-        synchronisation: kind === "table" ? synchronisationOf(object, find("connector", object.source?.connector)) : [],
+        synchronisation: stream ? synchronisationOf(stream, object.source.connector) : [],
+        hasSchedule: Boolean(stream?.every_minutes),
         up: neighbours(object.up),
         down: neighbours(object.down),
         streams: listOf(object.streams),
@@ -36,10 +38,10 @@ function pairList(style, pairs) {
     return pairs.length > 0 && el("dl", { class: style }, pairs.map(entry));
 }
 
-function synchronisation(pairs) {
+const synchronisation = (hasSchedule) => (pairs) => {
     const note = "Set by your agent: use “Ask Claude to change it” below.";
-    return [pairList("facts", pairs), el("p", { class: "fine-print", text: note })];
-}
+    return [pairList("facts", pairs), el("p", { class: "fine-print" }, note, hasSchedule && scheduleWords())];
+};
 
 function chip({ kind, name, isListed }) {
     const shownKind = KINDS.has(kind) ? kind : "table";
@@ -69,7 +71,7 @@ export function detailsBody(details) {
         details.description && el("p", { text: details.description }),
         pairList("stats", details.stats),
         pairList("facts", details.facts),
-        section("Synchronisation", details.synchronisation, synchronisation),
+        section("Synchronisation", details.synchronisation, synchronisation(details.hasSchedule)),
         section(kind === "check" ? "Reads" : "Upstream", details.up, wrapped(chip)),
         section(kind === "connector" ? "Fills" : "Downstream", details.down, wrapped(chip)),
         section("Streams", details.streams, (streams) => streams.map(streamEntry)),

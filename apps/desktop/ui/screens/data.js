@@ -1,7 +1,7 @@
 // The Data page: what the open workspace holds and how it hangs together. Nothing here changes the data.
 
 import { fewOf } from "../dom.js";
-import { act, ask, askClaude, busy, byId, el, onClick, setShown, setText, track } from "../frame.js";
+import { act, ask, askClaude, busy, byId, consoleLink, el, onClick, setShown, setText, track } from "../frame.js";
 import { listOf } from "../lists.js";
 import { isShown, listen, openWorkspace } from "../model.js";
 import { backupTime, problemParts } from "../text.js";
@@ -101,7 +101,11 @@ function drawNotice({ loaded }) {
 
 function leadOf({ problems }) {
     if (!problems) return el("span", { text: LEAD });
-    const lines = problems.map(problemParts).map(({ says, names }) => el("li", {}, says, fewOf(names)));
+    const line = ({ tab, ...problem }) => {
+        const { says, names } = problemParts(problem);
+        return el("li", {}, says, fewOf(names), tab && [" · ", consoleLink("Open the console", tab)]);
+    };
+    const lines = problems.map(line);
     return el("div", {}, "Needs attention:", el("ul", {}, lines));
 }
 

@@ -1,8 +1,8 @@
-// Side sheets and the modal panel. Each takes the focus when it opens, closes on Escape and gives the focus back.
+// Side sheets and the modal panel. Each takes the focus when it opens and keeps it from what lies behind. Escape closes
+// it, and it gives the focus back.
 
 import { listen } from "../model.js";
-import { refocus } from "../redraw.js";
-import { controlsOf } from "./draw.js";
+import { refocus, STOPS } from "../redraw.js";
 
 const opened = [];  // the topmost is the last
 
@@ -19,7 +19,7 @@ export class Sheet {
         this.#modal = modal;
         this.#onClose = onClose;
         for (const topic of modal ? ["forget"] : ["leave", "page"]) listen(topic, () => this.close());
-        if (modal) document.addEventListener("keydown", (event) => this.#keepFocusInside(event));
+        document.addEventListener("keydown", (event) => this.#keepFocusInside(event));
     }
 
     get isOpen() {
@@ -55,11 +55,16 @@ export class Sheet {
     }
 
     #keepFocusInside(event) {
-        if (event.key !== "Tab" || !this.isOpen) return;
+        if (event.key !== "Tab" || opened.at(-1) !== this) return;
+        const focused = document.activeElement;
+        const holdsFocus = this.#element.contains(focused);
+        // The mouse may have gone on beside a side sheet.
+        if (!holdsFocus && !this.#modal && focused !== document.body) return;
         const isReachable = (control) => control.tabIndex >= 0 && !control.disabled && control.offsetParent;
-        const stops = controlsOf(this.#element).filter(isReachable);
+        const stops = [...this.#element.querySelectorAll(STOPS)].filter(isReachable);
         const [edge, around] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
-        if (document.activeElement !== edge && stops.includes(document.activeElement)) return;
+        const leaves = focused === edge || (event.shiftKey && focused === this.#element);
+        if (holdsFocus && !leaves) return;
         event.preventDefault();
         around.focus();
     }

@@ -34,9 +34,10 @@ struct Problem {
     std::string text;
     Names names = {};            // what it is about, after the text
     std::string_view kind = {};  // of those that a page words itself, or leaves out
+    std::string_view tab = {};   // of the console, when a person settles it there
 
     std::string sentence() const { return names.empty() ? text : fmt::format("{}: {}", text, join(names, ", ")); }
-    Json json() const { return {{"kind", kind}, {"text", text}, {"names", names}}; }
+    Json json() const { return {{"kind", kind}, {"text", text}, {"names", names}, {"tab", tab}}; }
 };
 
 // Reads the parts of one report. One unreadable table must not hide what else is wrong: its part stays empty, and is
@@ -310,7 +311,8 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     if (!checked.failing.empty()) problems.push_back({"checks failing", checked.failing});
     if (!checked.never_ran.empty())
         problems.push_back({"checks that never ran (`check_run` runs them)", checked.never_ran, "unrun_checks"});
-    for (const auto& schedule : stopped) problems.push_back({"schedule paused, " + schedule});
+    for (const auto& schedule : stopped)
+        problems.push_back({.text = "schedule paused, " + schedule, .tab = "connectors"});
     if (!partial.empty()) {
         problems.push_back(
             {"the last runs did not bring everything, and `connector_run_list` shows why. Where they made "
@@ -325,7 +327,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     if (!cut_short.empty())
         problems.push_back(
             {"the last scheduled runs did not come to their end, and are repeated within 15 minutes", cut_short});
-    for (auto& change : changes) problems.push_back({std::move(change)});
+    for (auto& change : changes) problems.push_back({.text = std::move(change), .tab = "writeback"});
     if (!backup) problems.push_back({.text = "no backup yet", .kind = "no_backup"});
     if (const auto reason = backups.failure(caller.store)) {
         // The reason may name a table.
@@ -338,12 +340,13 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
             join(names_in(changed, "connector"), ", "))});
     }
     for (const auto& server : servers) problems.push_back({server["sentence"].get<std::string>()});
-    for (auto& refusal : refusals) problems.push_back({std::move(refusal)});
-    for (auto& ending : endings) problems.push_back({std::move(ending)});
+    for (auto* sign_ins : {&refusals, &endings})
+        for (auto& sentence : *sign_ins) problems.push_back({.text = std::move(sentence), .tab = "connectors"});
     if (const auto checks = policies_being_checked(*store_reader(caller.store)))
         problems.push_back({*checks + ". Until its turn has come, a table is closed to whom a policy binds"});
     if (!tasks.empty())
-        problems.push_back({fmt::format("{} access policy review task(s) open: `policy_list`", tasks.size())});
+        problems.push_back({.text = fmt::format("{} access policy review task(s) open: `policy_list`", tasks.size()),
+                            .tab = "policies"});
 
     if (!parts.unread().empty())
         problems.push_back({"these parts of the report could not be read, and are empty", parts.unread()});

@@ -1,10 +1,10 @@
-// What outlives a drawing: a draft, which is what a person has typed or ticked and not saved yet, the focus, which cards
-// are open, and the place on the screen of the card in which they work. Every change draws all tabs again.
+// What outlives a drawing: a draft, which is what a person has typed or ticked and not saved yet, the focus, what they
+// have opened, and the place on the screen of the card in which they work. Every change draws all tabs again.
 //
 // A draft stays because its fields stay in the document, together with the buttons that act on them: a person may be
 // typing on. Such a group of fields is a form, or an element with `data-fields`, whose value names it within its card.
 
-import { nameSuccessor, redraw } from "@tavro/ui/redraw.js";
+import { nameSuccessor, redraw, STOPS } from "@tavro/ui/redraw.js";
 
 const GROUP = "[data-fields], form:not([data-fields] form)";
 
@@ -91,16 +91,33 @@ function redrawAround(shown, drawn, staying, successor) {
     redraw(shown, nodes.map((node) => staying.get(node) ?? node), successor);
 }
 
-// A button hands the focus to its card and not to the button in its place, which a second Enter would press unseen. A
-// field hands it to the field in its place.
+function pairUp(controls, successors) {
+    controls.forEach((control, index) => {
+        const successor = successors[index];
+        if (!successor || successor.disabled) return;
+        nameSuccessor(control, successor);
+        if (control.matches("summary")) successor.parentElement.open = control.parentElement.open;
+    });
+}
+
+// A control hands the focus to the one in its place. Where there are more of them by now, or fewer, another thing may
+// stand there: then its card gets the focus.
+function pairUpIfAlike(controls, successors) {
+    if (controls.length === successors.length) pairUp(controls, successors);
+}
+
+const stopsIn = (element) => [...element.querySelectorAll(STOPS)];
+const stopsOutsideCards = (element) => stopsIn(element).filter((stop) => !stop.closest(".card"));
+
 function nameSuccessors(shown, drawn) {
+    pairUpIfAlike(stopsOutsideCards(shown), stopsOutsideCards(drawn));
     const cards = cardsIn(drawn);
     for (const card of cardsIn(shown)) {
         const successor = cards.find((other) => nameOf(other) === nameOf(card));
         if (!successor) continue;
         nameSuccessor(card, successor);
-        const fields = fieldsIn(successor);
-        fieldsIn(card).forEach((field, index) => fields[index] && nameSuccessor(field, fields[index]));
+        pairUpIfAlike(stopsIn(card), stopsIn(successor));
+        pairUp(fieldsIn(card), fieldsIn(successor));
         if (card.matches("details")) successor.open = card.open;
     }
 }

@@ -51,10 +51,10 @@ export function card(head, ...children) {
         children);
 }
 
-// A card of which only the head shows until it is opened. `facts` stand at the head's right.
+// A card of which only the head shows until it is opened. `facts` stand at the head's right. `focusOn` focuses it.
 export function foldedCard({ title, subtitle, facts, open }, ...children) {
     const titles = el("div", { class: "titles" }, el("h3", { text: title }), subtitle && muted(subtitle));
-    const attributes = { "role": "group", "aria-label": title, "data-name": title, "tabindex": -1, open };
+    const attributes = { "role": "group", "aria-label": title, "data-name": title, open };
     return el("details", { class: "card folded", ...attributes },
         el("summary", {}, el("div", { class: "spread" }, titles, inline(facts)), icon("chevron-down")),
         el("div", { class: "stack" }, children));

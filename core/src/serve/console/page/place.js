@@ -1,7 +1,10 @@
 // Which workspace and which tab the page shows, as the browser's history keeps them. "Back" leads to the place before,
-// and a reload to the same one.
+// and a reload to the same one. An address may name the first place: /console#place=<workspace>/<tab>
 
 const isPlace = (state) => typeof state?.tab === "string";
+
+const [, workspace, tab] = /^#place=([a-z0-9_-]+)\/([a-z]+)$/.exec(location.hash) ?? [];
+if (tab) history.replaceState({ workspace, tab }, "", location.pathname + location.search);
 
 export function currentPlace() {
     return isPlace(history.state) ? history.state : { workspace: "", tab: null };

@@ -4,6 +4,7 @@
 
 import { el } from "@tavro/ui/dom.js";
 import { icon } from "@tavro/ui/icons.js";
+import { focusOn } from "@tavro/ui/redraw.js";
 
 import { muted } from "./elements.js";
 import { currentPlace, enterPlace } from "./place.js";
@@ -73,7 +74,7 @@ export class Tabs {
         const card = [...page.region.element.querySelectorAll(".card")].find((other) => other.dataset.name === name);
         if (!card) return;
         card.open = true;
-        card.focus({ preventScroll: true });
+        focusOn(card);
         card.scrollIntoView();
     }
 

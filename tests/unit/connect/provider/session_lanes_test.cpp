@@ -264,6 +264,11 @@ TEST_F(SessionLanes, NobodyReadsThroughABrowserOfAnotherWorkspace) {
     EXPECT_EQ(member(read(), "status"), 200) << "the only one of this workspace";
 }
 
+TEST_F(SessionLanes, OnAPersonsOwnMachineTheirBrowserReadsForEachWorkspace) {
+    only_browser_is_of(std::string(kLocalOwner), {{"x-tavro-workspace", "branch"}});
+    EXPECT_EQ(member(read(), "status"), 200);
+}
+
 TEST_F(SessionLanes, AWriteGoesOutOnceAndIsNotJudged) {
     provider.otherwise(Reply::status(403));
     browser_answers(fetched(401, ""), fetched(200, ""));

@@ -1,11 +1,14 @@
 #include "base/credential_names.h"
 
+#include <fmt/format.h>
 #include <re2/re2.h>
 
 namespace tavro {
 
-bool names_credential(std::string_view name) {
-    static const RE2 pattern(kCredentialNames);
+std::string credential_headers() { return fmt::format("(?:{}|(?i:session|cookie|authorization))", kCredentialNames); }
+
+bool is_credential_header(std::string_view name) {
+    static const RE2 pattern(credential_headers());
     return RE2::PartialMatch(name, pattern);
 }
 

@@ -200,7 +200,9 @@ class HistoryReader {
 
     Json masked_member(const std::vector<Mask>& masks, const Json& value) {
         if (value.is_null()) return nullptr;
-        return masks.empty() ? Json(bare_text(value)) : masked(masks, db::value_of(value));
+        if (masks.empty()) return bare_text(value);
+        // SQLite writes some real numbers with more digits than they need.
+        return masked(masks, value.is_number_float() ? db::Value(value.get<double>()) : db::value_of(value));
     }
 
     Json masked_row(const RowVersions::Shown& rules, std::string_view text) {

@@ -205,7 +205,7 @@ Json connector_authenticate(LiveConnectors& live, const Caller& caller, std::str
     const auto secrets = connection_secrets(reading.db(), name, key.connection);
     const bool session = uses_session(connector.spec);
     const bool browser_connected =
-        session && live.hub.hub_has_browser(session_owner(live.hub, secrets, caller.person.email));
+        session && live.hub.hub_has_browser(session_owner(live.hub, caller.store, secrets, caller.person.email));
     const auto [status, note] =
         connection.sign_in_refusal
             ? SignInStatus{"needs_admin", *connection.sign_in_refusal}

@@ -20,7 +20,8 @@ constexpr std::string_view kServersOwnNames[] = {"host", "connection", "content-
 // Headers that the server sets itself, and whatever looks like a credential. The name's case does not count.
 bool is_forbidden_header(std::string_view header) {
     const auto name = ascii_lower(header);
-    return std::ranges::count(kServersOwnNames, name) > 0 || names_credential(name) || name.find("auth") != name.npos;
+    return std::ranges::count(kServersOwnNames, name) > 0 || is_credential_header(name) ||
+           name.find("auth") != name.npos;
 }
 
 bool is_client_header(const std::string& name, const Json& value) {

@@ -43,6 +43,17 @@ net::WebSocket::Options BrowserHub::companion_socket(std::string person, std::fu
 
 bool BrowserHub::hub_has_browser(const std::string& person) { return browser_of(person) != nullptr; }
 
+std::string BrowserHub::hub_only_person(std::string_view workspace) {
+    const std::lock_guard lock(mutex_);
+    std::string only;
+    for (const auto& [person, browser] : browsers_) {
+        if (browser->workspace() != workspace) continue;
+        if (!only.empty()) return "";
+        only = person;
+    }
+    return only;
+}
+
 Json BrowserHub::hub_status(const std::string& person) {
     const auto sessions = learn_sessions.count(person);
     const auto hosts = shared_sessions.hosts(person);
@@ -141,7 +152,7 @@ void BrowserHub::take_share(const Browser& browser, JsonView message) {
 
 std::shared_ptr<BrowserHub::Browser> BrowserHub::browser_of(const std::string& person) {
     const std::lock_guard lock(mutex_);
-    const auto found = person.empty() && browsers_.size() == 1 ? browsers_.begin() : browsers_.find(person);
+    const auto found = browsers_.find(person);
     return found == browsers_.end() ? nullptr : found->second;
 }
 

@@ -10,6 +10,7 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <string_view>
 
 #include "base/error.h"
 #include "hub/learn_sessions.h"
@@ -45,12 +46,13 @@ class BrowserHub {
     explicit BrowserHub(Hooks hooks) : BrowserHub(std::move(hooks), Limits()) {}
     BrowserHub(Hooks hooks, Limits limits) : limits(limits), learn_sessions(limits.status), hooks_(std::move(hooks)) {}
 
-    // Makes an accepted socket the person's companion, in place of the one that they had. Each session that it shares
-    // is for the workspace that the function names then. The hub must outlive the socket.
+    // Makes an accepted socket the person's companion, in place of the one that they had. It is for the workspace that
+    // the function names, and so is each session that it shares then. The hub must outlive the socket.
     net::WebSocket::Options companion_socket(std::string person, std::function<std::string()> workspace);
 
-    // Here and in `ask` an empty person stands for the only one who is connected.
     bool hub_has_browser(const std::string& person);
+    // The only one whose connected browser is for that workspace. Empty when there is none, or several.
+    std::string hub_only_person(std::string_view workspace);
     // {connected, last_seen, sessions, shared_sites}
     Json hub_status(const std::string& person);
     // A message for a person without a companion is dropped.

@@ -40,7 +40,7 @@ std::vector<std::pair<std::string, Excerpt>> masked_headers(const Json& given) {
         if (headers.size() == kMostHeaders) break;
         const auto name = lower(first_chars(given_name, 300));
         auto value = text_or_empty(given_value);
-        if (names_credential(name) && !value.starts_with("{{"))
+        if (is_credential_header(name) && !value.starts_with("{{"))
             value = secret_placeholder("h_" + replace_all(name, "-", "_"));
         auto same = std::ranges::find(
             headers, name, [](const auto& header) -> auto& { return header.first; });

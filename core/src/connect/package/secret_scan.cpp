@@ -17,7 +17,7 @@ std::string any_secret_shape() {
         R"(eyJ[A-Za-z0-9_-]{10,}\.[A-Za-z0-9_-]{10,})",
         R"((?i:bearer)[\s]+[A-Za-z0-9._~+/-]{20,})",
         // A long quoted value that is assigned to a telling name.
-        std::string(kCredentialNames) + R"(["']?[\s]*[:=][\s]*["'][^"'\s]{12,}["'])",
+        credential_headers() + R"(["']?[\s]*[:=][\s]*["'][^"'\s]{12,}["'])",
     };
     // RE2's own \s knows ASCII white space only.
     return replace_all(join(shapes, "|"), R"(\s)", R"(\s\v\x{85}\p{Z})");
@@ -31,7 +31,7 @@ bool looks_secret(std::string_view text) {
 void collect(const Json& value, const std::string& path, std::vector<std::string>& found) {
     // A header is told by its name as well, because a short password has no shape.
     const auto is_secret_member = [&](const std::string& name) {
-        return path == "client_headers" && names_credential(name);
+        return path == "client_headers" && is_credential_header(name);
     };
     if (value.is_string() && looks_secret(value.text())) found.push_back(path);
     if (value.is_object()) {

@@ -186,7 +186,7 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
     require_usable(providers.connectors.tokens, store, snapshot);
     // Decided once, so that all calls of a run read the same account.
     if (uses_session(snapshot.spec())) {
-        const auto owner = session_owner(providers.connectors.hub, snapshot.secrets, person);
+        const auto owner = session_owner(providers.connectors.hub, store, snapshot.secrets, person);
         if (!owner.empty()) snapshot.secrets[kOwnerEntry] = owner;
     }
     auto context = std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(person),

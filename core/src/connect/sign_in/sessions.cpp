@@ -6,6 +6,7 @@
 #include "connections/connections.h"
 #include "hub/browser_hub.h"
 #include "hub/sites.h"
+#include "store/registry.h"
 
 namespace tavro {
 
@@ -73,9 +74,13 @@ bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets) {
     return secrets.contains(spec.auth.cookies_secret);
 }
 
-std::string session_owner(BrowserHub& hub, const ConnectorSecrets& secrets, const std::string& person) {
-    const auto owner = secret_value(secrets, kOwnerEntry);
-    return owner.empty() && hub.hub_has_browser(person) ? person : owner;
+std::string session_owner(BrowserHub& hub, const Store& store, const ConnectorSecrets& secrets,
+                          const std::string& person) {
+    if (auto owner = secret_value(secrets, kOwnerEntry); !owner.empty()) return owner;
+    // On a person's own machine all workspaces are theirs, whichever the window shows.
+    for (const auto& reader : {person, std::string(kLocalOwner)})
+        if (hub.hub_has_browser(reader)) return reader;
+    return hub.hub_only_person(store.workspace());
 }
 
 SessionEntries session_cookies(const ConnectionSnapshot& snapshot) {

@@ -18,8 +18,9 @@ bool uses_session(const ConnectorSpec& spec);
 bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets);
 
 // As whom a person reads the site: as whoever has shared the session. While nobody has, as themselves, if their browser
-// is connected. Else this is empty, which stands for the only one who is connected.
-std::string session_owner(BrowserHub& hub, const ConnectorSecrets& secrets, const std::string& person);
+// is connected, or else as the only one in the workspace whose browser is. Empty when there is none, or several.
+std::string session_owner(BrowserHub& hub, const Store& store, const ConnectorSecrets& secrets,
+                          const std::string& person);
 
 // Names and values, in the order in which the browser sent them.
 using SessionEntries = std::vector<std::pair<std::string, std::string>>;

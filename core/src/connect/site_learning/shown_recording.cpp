@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "base/crypto.h"
 #include "base/text.h"
 #include "definitions/headers.h"
 #include "net/url.h"
@@ -36,10 +37,17 @@ bool may_be_common(std::string_view name, const Excerpt& value) {
            are_client_headers({{std::string(name), value.text}}) && name.find("signature") == name.npos;
 }
 
+// Also where the "@" is escaped, even twice, or where a word is Base64, as what a site tells itself of its user often
+// is.
 bool holds_email(std::string_view text) {
-    // An address may write the "@" as an escape.
-    static const RE2 email(R"([\pL\pN._+-](?:@|%40)[\pL\pN-]+\.\pL)");
-    return RE2::PartialMatch(text, email);
+    static const RE2 email(R"([\pL\pM\pN._+-](?:@|%(?:25)*40)[\pL\pM\pN-]+\.\pL)"), word(R"(([\w+/-]{8,}))");
+    if (RE2::PartialMatch(text, email)) return true;
+    re2::StringPiece rest(text.data(), text.size());
+    for (std::string encoded; RE2::FindAndConsume(&rest, word, &encoded);) {
+        const auto plain = unbase64url(replace_all(replace_all(std::move(encoded), "+", "-"), "/", "_"));
+        if (plain && RE2::PartialMatch(*plain, email)) return true;
+    }
+    return false;
 }
 
 // The headers whose first value at least half of the site's exchanges carry, by name.
@@ -122,7 +130,11 @@ Json ShownRecording::browser_profile() const {
     // A masked value would be sent to the site as it stands, and an e-mail address tells whose browser this was. So
     // both are left out.
     const auto add = [&](const std::string& name, const Excerpt& value) {
-        if (mask_.masked(value) == value.text && !holds_email(value.text)) profile[name] = value.text;
+        if (mask_.masked(value) != value.text || holds_email(value.text)) return;
+        Json longer = profile;
+        longer[name] = value.text;
+        // A definition takes only so many.
+        if (are_client_headers(longer)) profile = std::move(longer);
     };
     const auto client = session_.recording.client.value_or(BrowserClient());
     if (!client.user_agent.text.empty()) add("User-Agent", client.user_agent);

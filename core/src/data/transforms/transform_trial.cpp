@@ -19,13 +19,27 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kMostInputs = 30;
+// No more values are read from a table once they have so many bytes.
+constexpr std::size_t kInputBytes = 16 << 20;
 
-Json read_column(const Caller& caller, const std::string& table, const std::string& column) {
+// What the code gets of each value: the whole text, of which an answer shows the beginning.
+std::vector<std::optional<std::string>> read_column(const Caller& caller, const std::string& table,
+                                                    const std::string& column) {
     // The column is qualified with its table, because SQLite takes an unknown bare name in double quotes for a text.
     const auto name = "t." + sql::ident(column);
     const auto query = fmt::format("SELECT DISTINCT {} FROM {} AS t WHERE {} IS NOT NULL LIMIT {}", name,
                                    sql::ident(table), name, kMostInputs);
-    return sql_guard_read(caller, query, Json::array(), kMostInputs)["rows"];
+    std::vector<std::optional<std::string>> texts;
+    const auto read = [&](db::Statement& row) {
+        texts.clear();
+        for (std::size_t size = 0; size < kInputBytes && row.step(); size += texts.back().value_or("").size()) {
+            texts.push_back(db::text_of(row.value(0)));
+            if (texts.back()) texts.back() = clean_utf8(*texts.back());
+        }
+        return Json();
+    };
+    sql_guard_read(caller, GuardedQuery{.sql = query, .parameters = Json::array(), .answer = read});
+    return texts;
 }
 
 std::vector<std::int64_t> integer_arguments(const Json& list) {
@@ -52,7 +66,7 @@ struct Try {
     bool missed() const { return expected && served_text(*expected) != served_text(output); }
 
     Json report() const {
-        Json entry = {{"from", from}, {"input", or_null(input)}, {"output", output}};
+        Json entry = {{"from", from}, {"input", input ? shown_value(*input) : Json()}, {"output", output}};
         if (expected) entry["expected"] = *expected;
         if (error) entry["error"] = *error;
         return entry;
@@ -66,8 +80,8 @@ std::vector<Try> transform_test_inputs(const Caller& caller, const TrialRequest&
         if (!request.samples[i].is_null())
             tries.push_back({.from = "samples", .input = served_text(request.samples[i])});
     if (request.table && request.column)
-        for (const auto& row : read_column(caller, *request.table, *request.column))
-            if (tries.size() < kMostInputs) tries.push_back({.from = "table", .input = served_text(row[0])});
+        for (auto& text : read_column(caller, *request.table, *request.column))
+            if (tries.size() < kMostInputs) tries.push_back({.from = "table", .input = std::move(text)});
     if (tries.empty()) {
         throw Error(
             "give `samples` (strings) or `table` and `column` (a few real values are read with your own rights): a "

@@ -57,6 +57,12 @@ struct SessionLanes : RunSpace {
         for (const auto& call : browser->take_calls()) lanes += text_or_empty(call.at("mode")) + " ";
         return lanes;
     }
+    void only_browser_is_of(const std::string& person, net::Headers headers = {}) {
+        browser.reset();
+        EXPECT_TRUE(eventually([&] { return live.hub.hub_only_person(store.workspace()).empty(); }));
+        browser.emplace(address, person, std::move(headers));
+        browser->on_call([](const Json&) { return fetched(200, "[]"); });
+    }
     // The status of a write handler's request, or its error.
     std::string write(std::optional<Json> dry_answer = {}) try {
         const auto context = connection_call_context(state.providers, store, read_connection(store, "crm", "default"),
@@ -220,6 +226,47 @@ TEST_F(SessionLanes, AStreamGoesOnOnlyInTheAccountThatItHasRead) {
     share();
     EXPECT_EQ(turn_of(bob), "1") << "another account again";
     EXPECT_EQ(turn_of(ana), "2");
+}
+
+// Whose browser that is may change from one night of a schedule to the next.
+TEST_F(SessionLanes, TheOnlyBrowserIsThatOfAnAccount) {
+    const std::string ana = caller;
+    only_browser_is_of(ana);
+    define(
+        "ctx.http.get('/items'); const turn = ctx.state.get() || 1; ctx.emit({id: 1, size: turn}); "
+        "ctx.state.set(turn + 1)",
+        "{}", kSession);
+    caller = "cyd@example.com";
+    dry_run();
+    const auto next_turn = [&] {
+        run({{"advance", true}});
+        return rows("SELECT size FROM items");
+    };
+    EXPECT_EQ(next_turn(), "1");
+    EXPECT_EQ(next_turn(), "2");
+    const auto begun =
+        connection_call_context(state.providers, store, read_connection(store, "crm", "default"), caller, {});
+    EXPECT_EQ(provider_call(*begun, "GET", "/items", nullptr).status, 200);
+    only_browser_is_of("bob@example.com");
+    EXPECT_THAT(error_of([&] { provider_call(*begun, "GET", "/items", nullptr); }),
+                StartsWith("the browser is not connected"));
+    EXPECT_EQ(next_turn(), "1");
+}
+
+TEST_F(SessionLanes, NobodyReadsThroughABrowserOfAnotherWorkspace) {
+    only_browser_is_of("bob@example.com", {{"x-tavro-workspace", "branch"}});
+    EXPECT_THAT(text_or_empty(read()), StartsWith("the browser is not connected"));
+    EXPECT_EQ(sign_in_state(), R"(["needs_person","auto",false,false,null])");
+    EXPECT_EQ(lanes_used(), "");
+    Companion ana(address, caller);
+    ana.on_call([](const Json&) { return fetched(200, "[]"); });
+    caller = "cyd@example.com";
+    EXPECT_EQ(member(read(), "status"), 200) << "the only one of this workspace";
+}
+
+TEST_F(SessionLanes, OnAPersonsOwnMachineTheirBrowserReadsForEachWorkspace) {
+    only_browser_is_of(std::string(kLocalOwner), {{"x-tavro-workspace", "branch"}});
+    EXPECT_EQ(member(read(), "status"), 200);
 }
 
 TEST_F(SessionLanes, AWriteGoesOutOnceAndIsNotJudged) {

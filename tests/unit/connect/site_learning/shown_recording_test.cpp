@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/crypto.h"
 #include "definitions/headers.h"
 #include "site_learning/site_learn.h"
 #include "support/connector_spec.h"
@@ -94,17 +95,25 @@ TEST_F(Demonstration, RecordsNoSecretOfAFormOrAnAddress) {
 }
 
 TEST_F(Demonstration, KnowsCredentialsByTheSameNamesEverywhere) {
-    for (const std::string name :
-         {"X-JWT-Assertion", "X-Passw", "X-Access-Key", "apiKey", "Bearer", "session-id", "XSRF"}) {
+    for (const std::string name : {"X-JWT-Assertion", "X-Passw", "X-Access-Key", "apiKey", "Bearer", "XSRF"}) {
         Json call = exchange();
         call["url"] = "https://shop.com/items?" + name + "=HIDDEN";
         call["req_headers"] = {{name, "HIDDEN"}, {"X-Requested-With", "XMLHttpRequest"}};
         call["req_body"] = json_text({{name, "HIDDEN"}});
         record(call);
     }
-    for (int index = 0; index < 7; ++index) EXPECT_THAT(json_text(call(index)), Not(HasSubstr("HIDDEN")));
+    for (int index = 0; index < 6; ++index) EXPECT_THAT(json_text(call(index)), Not(HasSubstr("HIDDEN")));
     EXPECT_EQ(json_text(status()["browser_profile"]),
               R"({"Origin":"https://app.shop.com","X-Requested-With":"XMLHttpRequest"})");
+}
+
+TEST_F(Demonstration, TakesASessionForACredentialOnlyWhereAHeaderNamesIt) {
+    record(exchange(R"({"url":"https://shop.com/items?sessionTitle=Opening","req_headers":{"X-Session":"HIDDEN"},
+                        "res_body":"{\"sessionTitle\":\"Opening\",\"cookieRecipe\":\"with butter\"}"})"));
+    const auto shown = call(0);
+    EXPECT_THAT(text_or_empty(shown["exchange"]), HasSubstr("?sessionTitle=Opening"));
+    EXPECT_EQ(shown["request_headers"]["x-session"], "{{secret:h_x_session}}");
+    EXPECT_EQ(shown["response"], R"({"sessionTitle":"Opening","cookieRecipe":"with butter"})");
 }
 
 TEST_F(Demonstration, ShowsNoPartOfAValueThatTheVaultGetsLater) {
@@ -207,14 +216,23 @@ TEST_F(Demonstration, TheProfileHoldsWhatMostCallsOfThePageSend) {
 }
 
 TEST_F(Demonstration, TheProfileFitsIntoADefinitionAndNamesNobody) {
-    tell("rec", "client", {{"ua", "Browser/1"}, {"page", "https://app.shop.com/people/ana%40shop.com/orders"}});
-    const auto usual = exchange(R"({"req_headers":{"X-User-Email":"ana@shop.com","X-User":"Ana <ana@shop.com>",
+    tell("rec", "client", {{"ua", "Browser/1"}, {"page", "https://app.shop.com/people/ana%2540shop.com/orders"}});
+    Json usual = exchange(R"({"req_headers":{"X-User-Email":"ana@shop.com","X-User":"Ana <ana@shop.com>",
         "X-Package":"cart@1.2.3","X-Handle":"https://shop.com/@ana.b","X_Odd_Name":"1","X-Empty":""}})");
+    usual["req_headers"]["X-Who"] = "v1." + base64(R"({"id":7,"mail":"ana@shop.com"})");
     tell("rec", "calls", {usual, usual});
     const Json profile = status()["browser_profile"];
     EXPECT_EQ(json_text(profile), R"({"User-Agent":"Browser/1","Origin":"https://app.shop.com",)"
                                   R"("X-Handle":"https://shop.com/@ana.b","X-Package":"cart@1.2.3"})");
     EXPECT_TRUE(are_client_headers(profile));
+}
+
+TEST_F(Demonstration, TheProfileHasNoMoreHeadersThanADefinitionTakes) {
+    Json usual = exchange();
+    for (int i = 0; i < 30; ++i) usual["req_headers"]["x-" + std::to_string(i)] = "1";
+    tell("rec", "calls", {usual, usual});
+    EXPECT_EQ(status()["browser_profile"].size(), 16U);
+    EXPECT_TRUE(are_client_headers(status()["browser_profile"]));
 }
 
 TEST_F(Demonstration, HasABriefForItsPersonWhileItIsAmongTheirNewestTen) {

@@ -79,7 +79,8 @@ TEST_F(ScriptFunctions, WhatWasTriedIsWhatIsServed) {
         "CREATE TABLE sales(id INTEGER PRIMARY KEY, amount REAL); INSERT INTO _tavro_tables(name,kind) "
         "VALUES('sales','table')");
     with_writer(space, "ana", [](db::Connection& db) { create_history_triggers(db, "sales"); });
-    space.execute("INSERT INTO sales VALUES(1,0),(2,1200.5),(3,35),(4,1e21); UPDATE sales SET amount=1200 WHERE id=1");
+    space.execute(
+        "INSERT INTO sales VALUES(1,0),(2,70.58477088962898),(3,35),(4,1e21); UPDATE sales SET amount=1200 WHERE id=1");
 
     const TrialRequest request{.table = "sales",
                                .column = "amount",
@@ -90,7 +91,7 @@ TEST_F(ScriptFunctions, WhatWasTriedIsWhatIsServed) {
     Json tried = Json::array();
     for (const auto& value : report["values"])
         if (value["from"] == "table") tried.push_back(value["output"]);
-    EXPECT_EQ(json_text(tried), R"(["<1200>","<1200.5>","<35>","<1000000000000000000000>"])");
+    EXPECT_EQ(json_text(tried), R"(["<1200>","<70.58477088962898>","<35>","<1000000000000000000000>"])");
     transform_set(Caller::administrator(space, "boss@x"), "quoted", true);
 
     space.join_team("Sales", "bo@example.com");
@@ -106,7 +107,16 @@ TEST_F(ScriptFunctions, WhatWasTriedIsWhatIsServed) {
     EXPECT_EQ(changes[0]["old"], "<0>");
     EXPECT_EQ(changes[0]["new"], "<1200>");
     for (std::size_t i = 1; i < 4; ++i) recorded.push_back(changes[i]["new"]["amount"]);
-    EXPECT_EQ(json_text(recorded), R"(["<1000000000000000000000>","<35>","<1200.5>"])");
+    EXPECT_EQ(json_text(recorded), R"(["<1000000000000000000000>","<35>","<70.58477088962898>"])");
+}
+
+TEST_F(ScriptFunctions, ATrialGetsLongTextsWhole) {
+    space.execute("UPDATE people SET name=printf('%.*c', 3000, 'x')");
+    const TrialRequest request{.table = "people", .column = "name"};
+    extension_transform_define({space, ana}, {"long", "", "", "function transform(v) { return v.length; }"});
+    const auto value = extension_transform_request_enable({space, ana}, "long", request)["test"]["values"][0];
+    EXPECT_EQ(value["output"], 3000);
+    EXPECT_EQ(char_count(value["input"].get<std::string>()), 2001) << "an answer shows the beginning";
 }
 
 TEST_F(ScriptFunctions, ChangedCodeIsNotServed) {

@@ -12,7 +12,7 @@ namespace {
 constexpr int kSearchedRuns = 1000;
 
 constexpr const char* kLastEnded = R"sql(
-SELECT id, status, started, error, rejected, fetched, statuses, table_name FROM (SELECT * FROM _tavro_connector_runs
+SELECT id, status, started, error, rejected, fetched, cause, table_name FROM (SELECT * FROM _tavro_connector_runs
     WHERE connector=? AND stream=? AND dry_run=0 ORDER BY id DESC LIMIT ?)
 WHERE connection=? AND status<>'running' LIMIT 1)sql";
 
@@ -31,13 +31,6 @@ std::string reason_of(const db::Statement& run) {
     return "the run did not bring everything";
 }
 
-bool was_unanswered(const db::Statement& run) {
-    const Json answers = parse_json(run.view(6)).value_or(Json::object());
-    for (const auto& [status, count] : answers.items())
-        if (status == "0" || status.starts_with('5')) return true;
-    return false;
-}
-
 bool is_running(db::Connection& db, std::string_view connector, std::string_view stream, std::string_view connection) {
     return db.count(
                "SELECT count(*) FROM _tavro_connector_runs WHERE status='running' AND dry_run=0 AND connector=? "
@@ -52,14 +45,14 @@ Json last_runs(db::Connection& db, const VisibleStreams& visible, std::string_vi
     for (const auto& connection : connection_codes(db, connector)) {
         const bool running = is_running(db, connector, stream, connection);
         Json entry = {{"connection", connection}, {"status", nullptr}, {"at", nullptr},      {"why", nullptr},
-                      {"unanswered", false},      {"since", nullptr},  {"last_ok", nullptr}, {"running", running}};
+                      {"cause", nullptr},         {"since", nullptr},  {"last_ok", nullptr}, {"running", running}};
         for (auto& run : db.query(kLastEnded, connector, stream, kSearchedRuns, connection)) {
             if (!visible.shows_run(run.integer(0), run.view(7))) break;
             entry["status"] = run.text(1);
             entry["at"] = run.text(2);
             if (run.view(1) == "ok") break;
             entry["why"] = reason_of(run);
-            entry["unanswered"] = was_unanswered(run);
+            entry["cause"] = run.json(6);
             std::int64_t last_good = 0;
             for (auto& good : db.query(kLastGood, connector, stream, connection)) {
                 last_good = good.integer(0);

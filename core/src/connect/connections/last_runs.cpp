@@ -8,21 +8,23 @@ namespace tavro {
 
 namespace {
 
-// A connection that never ran would otherwise have the whole log searched, with a run for every quarter of an hour.
-constexpr int kSearchedRuns = 1000;
-
+// The log of a stream has the runs of all its accounts, for years. Its index finds the newest or the oldest run of one
+// account and one status at once, so each status is asked for.
 constexpr const char* kLastEnded = R"sql(
-SELECT id, status, started, error, rejected, fetched, cause, table_name FROM (SELECT * FROM _tavro_connector_runs
-    WHERE connector=? AND stream=? AND dry_run=0 ORDER BY id DESC LIMIT ?)
-WHERE connection=? AND status<>'running' LIMIT 1)sql";
+SELECT id, status, started, error, rejected, fetched, cause, table_name FROM _tavro_connector_runs WHERE id=(
+    SELECT max((SELECT max(id) FROM _tavro_connector_runs WHERE connector=? AND stream=? AND connection=?
+                AND status=column1 AND dry_run=0))
+    FROM (VALUES('ok'), ('partial'), ('failed'), ('cancelled'))))sql";
 
 constexpr const char* kLastGood =
     "SELECT id, started FROM _tavro_connector_runs WHERE connector=? AND stream=? AND connection=? AND dry_run=0 "
     "AND status='ok' ORDER BY id DESC LIMIT 1";
 
-constexpr const char* kFirstAfter =
-    "SELECT started FROM _tavro_connector_runs WHERE connector=? AND stream=? AND dry_run=0 AND connection=? AND id>? "
-    "ORDER BY id LIMIT 1";
+constexpr const char* kFirstAfter = R"sql(
+SELECT started FROM _tavro_connector_runs WHERE id=(
+    SELECT min((SELECT min(id) FROM _tavro_connector_runs WHERE connector=? AND stream=? AND connection=?
+                AND status=column1 AND dry_run=0 AND id>?))
+    FROM (VALUES('partial'), ('failed'), ('cancelled'), ('running'))))sql";
 
 std::string reason_of(const db::Statement& run) {
     if (!run.is_null(3)) return run.text(3);
@@ -46,7 +48,7 @@ Json last_runs(db::Connection& db, const VisibleStreams& visible, std::string_vi
         const bool running = is_running(db, connector, stream, connection);
         Json entry = {{"connection", connection}, {"status", nullptr}, {"at", nullptr},      {"why", nullptr},
                       {"cause", nullptr},         {"since", nullptr},  {"last_ok", nullptr}, {"running", running}};
-        for (auto& run : db.query(kLastEnded, connector, stream, kSearchedRuns, connection)) {
+        for (auto& run : db.query(kLastEnded, connector, stream, connection)) {
             if (!visible.shows_run(run.integer(0), run.view(7))) break;
             entry["status"] = run.text(1);
             entry["at"] = run.text(2);

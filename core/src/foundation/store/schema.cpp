@@ -685,6 +685,13 @@ void name_kinds_of_sentences(db::Connection& db) {
     }
 }
 
+// By this the last runs of one account are found among those of all.
+void index_runs_by_account(db::Connection& db) {
+    db.batch(
+        "CREATE INDEX IF NOT EXISTS _tavro_connector_runs_account "
+        "ON _tavro_connector_runs(connector, stream, connection, status) WHERE dry_run=0");
+}
+
 template <typename Work>
 void log_failure(const char* failure, Work&& work) {
     try {
@@ -718,6 +725,7 @@ void update_schema(db::Connection& db) {
     // After a damaged page the connection fails everything else, so what the workspace can do without comes last.
     for (const auto& step : kSteps)
         if (step.failure) log_failure(step.failure, [&] { take(db, step); });
+    log_failure("the runs are not indexed by account", [&] { index_runs_by_account(db); });
     // The last release may have written both into a file that has taken every step.
     log_failure("the kinds of earlier sentences are not named", [&] { name_kinds_of_sentences(db); });
     log_failure("the metrics of an earlier build did not become questions", [&] {

@@ -596,6 +596,11 @@ TEST_F(McpRefresh, ARunSaysWhetherTheServerWasSilentRefusedItOrLacksTheTool) {
         run_items();
         EXPECT_THAT(last(), testing::ContainsRegex(expected));
     }
+    const auto usual_limit = std::exchange(settings.connectors.mcp_timeout, std::chrono::milliseconds(300));
+    remote.on("/mcp", Reply::stream({": wait\n\n"}).header("content-type", "text/event-stream").then_silence());
+    run_items();
+    EXPECT_THAT(last(), testing::ContainsRegex("unanswered: .*did not answer in time"));
+    settings.connectors.mcp_timeout = usual_limit;
     const auto overview = connectors_overview(state.providers.connectors.tokens, Caller::administrator(store));
     EXPECT_EQ(overview["connectors"][0]["connections"][0]["state"], "refused");
     remote.on("/mcp", [&](const KeptRequest& request) { return remote.answer(request); });

@@ -157,7 +157,8 @@ TEST_F(Schedules, RunWithTheConnectionsThatAPersonChose) {
     tick();
     choose("items", std::nullopt);
     tick_when_due();
-    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0"), "b default b c default");
+    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0 ORDER BY id"),
+              "b default b c default");
 }
 
 TEST_F(Schedules, PauseWhenNoConnectionIsLeft) {
@@ -186,7 +187,7 @@ TEST_F(Schedules, PauseWhenNoConnectionIsLeft) {
     choose({});
     tick_when_due();
     EXPECT_EQ(outcome(), paused);
-    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0"), "b c");
+    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0 ORDER BY id"), "b c");
 }
 
 TEST_F(Schedules, PauseOnlyWhenEveryConnectionIsRefusedForGood) {
@@ -519,7 +520,7 @@ TEST_F(Schedules, AJobRunsNoCodeThatNobodyEnabled) {
     prepare("ctx.emit({id: 'unapproved'})", kHourly);
     first.release();
     finish(jobs);
-    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0"), "a");
+    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0 ORDER BY id"), "a");
     EXPECT_EQ(outcome(),
               R"([false,"ok","the dry run was clean: an administrator enables the schedule in the console"])");
 }

@@ -19,8 +19,22 @@ export const connectionWords = ({ state }) => STATES.get(state) ?? STATES.get("m
 
 const isRefused = ({ state }) => state === "refused" || state === "outdated";
 
+const runsOf = (stream) => stream.runs ?? [];
+
+// A run tells of it where nothing else does: a session that has ended, or a key that was never entered.
+const stopsRuns = ({ stream_list: streams }, { connection }) => (streams ?? []).some((stream) =>
+    runsOf(stream).some((run) => run.cause === "sign_in" && run.connection === connection));
+
 // The connections that work again only once a person has given them something new.
-export const refusedConnections = ({ connections }) => (connections ?? []).filter(isRefused);
+export const refusedConnections = (connector) =>
+    (connector.connections ?? []).filter((row) => isRefused(row) || stopsRuns(connector, row));
+
+// What became of a connection whose secrets were just saved, by the answer of its check: [text, whether it is bad].
+export function savedWords(label, check) {
+    if (!check?.checked) return [`${label} is saved. The next run tries it.`, false];
+    if (check.ok) return [`${label} is connected and verified.`, false];
+    return [`${label} is saved, but the service did not accept it: ${check.detail ?? ""}.`, true];
+}
 
 const LONGEST_REASON = 500;
 
@@ -28,8 +42,6 @@ const LONGEST_REASON = 500;
 export const mendRequest = ({ name }, stream, { why }) =>
     `the stream "${stream.name}" of the connector "${name}" fails: ${why.slice(0, LONGEST_REASON)}\n` +
     "Find out why (connector_run_list, connector_get), mend it, then test it and do a dry run before any real run.";
-
-const runsOf = (stream) => stream.runs ?? [];
 
 // The streams whose last run did not bring everything, on one connection or on any.
 export function failingStreams({ stream_list: streams }, connection) {

@@ -185,12 +185,15 @@ template <typename Given>
 struct HostAnswer {
     Given value = {};
     std::optional<std::string> error = {};
+    int status = 0;  // of an AnsweredFailure
 };
 
 template <typename Work>
 auto ask_host(const Work& work) -> HostAnswer<decltype(work())> {
     try {
         return {work(), std::nullopt};
+    } catch (const AnsweredFailure& failure) {
+        return {{}, failure.what(), failure.status};
     } catch (const std::exception& error) {
         return {{}, error.what()};
     }

@@ -240,10 +240,10 @@ std::vector<ScriptHost::Answer> ScriptHost::answers_to(const std::vector<HttpReq
     return answers;
 }
 
-// A failed call is an answer too, with status 0.
+// A failed call is an answer too, which the script sees with status 0.
 JSValue ScriptHost::http_answer(const Answer& answer) {
     if (answer.error) {
-        ++outcome_.statuses[0];
+        ++outcome_.statuses[answer.status];
         const JSValue failure = JS_NewObject(js_);
         JS_DefinePropertyValueStr(js_, failure, "status", JS_NewInt32(js_, 0), JS_PROP_C_W_E);
         JS_DefinePropertyValueStr(js_, failure, "error", new_text(js_, *answer.error), JS_PROP_C_W_E);

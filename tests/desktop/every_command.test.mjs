@@ -39,6 +39,7 @@ const cases = (workspace, url) => [
     ["mcp_probe", { workspace, url }, /"kind":"none"/],
     ["mcp_oauth_start", { workspace, url }, /^refused: this server needs no sign-in$/],
     ["mcp_server", { workspace, action: "keep", url, token: null, tool: null }, /"connector":"mcp_/],
+    ["mcp_server", { workspace, action: "cancel", url, token: null, tool: null }, /"cancelled":true/],
     ["mcp_connections", { workspace }, /"state":"connected"/],
     ["mcp_review", { workspace, url }, /"difference":/],
     ["mcp_disconnect", { workspace, url }, /"disconnected":true/],

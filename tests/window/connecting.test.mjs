@@ -4,7 +4,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 
 import { gate } from "../support/js/peer.mjs";
-import { CONNECTORS, FINANCE, NORTHWIND, SERVERS } from "./support/sample.mjs";
+import { CONNECTORS, FINANCE, NORTHWIND, SERVER_CONNECTOR, SERVERS } from "./support/sample.mjs";
 import { answered, failing, pass, scriptedWindow } from "./support/scripted-host.mjs";
 import { button, focusedName, fromSwitcher, goTo, press, reads, sees, typeServerAddress } from "./support/steps.mjs";
 
@@ -75,6 +75,15 @@ test("a late answer of a replaced or cancelled attempt changes no banner and ope
         assert.equal(await focusedName(page), "Connect Stripe");
     });
 });
+
+test("a cancelled sign-in is ended in the core too, since its page is still open in the browser", () =>
+    onConnectors({ ...SIGN_IN, mcp_server: { cancelled: true } }, async (page, host) => {
+        await press(page, "Connect Notion");
+        await reads(page, "#srv-panel-state", "Waiting for you to sign in at Notion…");
+        await press(page, "Cancel");
+        const [{ action, url, workspace }] = await host.waitForCalls("mcp_server");
+        assert.deepEqual([action, url, workspace], ["cancel", SERVERS[0].url, "northwind"]);
+    }));
 
 test("a sign-in is given up after ten minutes", () => onConnectors(SIGN_IN, async (page, host) => {
     await press(page, "Connect Notion");
@@ -217,6 +226,27 @@ test("a connector without a form tells why its tables are old, and where its sig
         await press(page, "Connect Books");
         await page.locator("#cx-conn").getByRole("link", { name: "Sign in from the console instead" }).click();
         assert.deepEqual(await host.waitForCalls("open_console"), [{ workspace: "northwind", tab: "connectors" }]);
+    });
+});
+
+test("the sheet of a company server says how its sign-in stands, and offers a new one", () => {
+    const [connection] = SERVER_CONNECTOR.connections;
+    const works = { ...SERVER_CONNECTOR, name: "works", connections: [{ ...connection, state: "works" }] };
+    works.stream_list = [{ name: "pages", table: "pages", runs: [] }];
+    const [connectors, connections] = [[SERVER_CONNECTOR, works], SERVERS];
+    const replies = { ...SIGN_IN, connectors_state: { connectors }, mcp_connections: { connections } };
+    return onConnectors(replies, async (page, host) => {
+        const sheet = page.locator("#cx-conn");
+        await press(page, "Works is connected. Change the connection");
+        await sees(sheet, "Flow Pages · on demand · signed in");
+        await press(sheet, "Close");
+        await press(page, "Change the connection of Mcp Mcp Notion Com");
+        await sees(sheet, "HTTP 401: the sign-in was refused");
+        await sees(sheet, "The service could not answer");
+        assert.equal(await button(sheet, "Ask Claude to mend it").count(), 0, "no agent can sign in");
+        await press(sheet, "Sign in again");
+        await host.waitForCalls("open_url");
+        assert.equal(await sheet.isVisible(), false);
     });
 });
 

@@ -1,5 +1,7 @@
 // The commands for remote MCP servers. Each makes one call of the server's local API, which judges the addresses.
 
+#include <algorithm>
+
 #include "app/app.h"
 #include "app/command.h"
 #include "base/error.h"
@@ -40,8 +42,9 @@ Json mcp_oauth_start(App& app, JsonView arguments) {
 }
 
 Json mcp_server(App& app, JsonView arguments) {
+    constexpr std::string_view kActions[] = {"tools", "keep", "cancel", "bring_in"};
     const auto action = arguments.text("action");
-    if (action != "tools" && action != "keep" && action != "bring_in") throw Error("unknown action");
+    if (std::ranges::count(kActions, action) == 0) throw Error("unknown action");
     return app.engine.local("POST", "/local/mcp/" + action,
                             members_of(arguments, {"workspace", "url", "token", "tool"}));
 }

@@ -17,4 +17,12 @@ class ScriptError : public std::runtime_error {
     std::string thrown;
 };
 
+// The host's call to the provider failed, although an answer came. The script gets the text, and the outcome counts the
+// answer's status.
+class AnsweredFailure : public std::runtime_error {
+  public:
+    AnsweredFailure(const std::string& text, int status) : std::runtime_error(text), status(status) {}
+    const int status;
+};
+
 }  // namespace tavro::sandbox

@@ -33,7 +33,7 @@ struct HttpAnswer {
 };
 
 // The functions through which a script reaches the world. They answer JSON texts and report a failure by throwing a
-// std::exception, whose text the script gets.
+// std::exception, whose text the script gets. An AnsweredFailure is for HostHttpFn.
 
 // Called by several threads at once for `ctx.http.many`. Where the `data` of an answer is null, the script finds its
 // `json` there.
@@ -103,7 +103,7 @@ struct Outcome {
     // Two requests in a row, of which the budget may have refused the last, asked for one thing after the other, as
     // where each record has a request of its own.
     bool asked_one_by_one = false;
-    std::map<int, unsigned> statuses;  // HTTP status to number of answers; 0 for calls that failed
+    std::map<int, unsigned> statuses;  // HTTP status to number of answers; 0 for calls that failed without one
 };
 
 // Runs the function `run(ctx)` that the code defines, on the calling thread, in an engine of its own. A failure of the

@@ -67,6 +67,37 @@ consoleTest("a connector tells why its tables are old, and a new key mends it at
     assert.equal(await card.getByRole("button", { name: "Enter a new key" }).count(), 0);
 });
 
+consoleTest("a key is tried when it is saved, and an account without one is no good account", async (setting) => {
+    const { ui, server, provider } = setting;
+    const isKnown = ({ headers }) => headers.authorization === "Bearer the-key";
+    provider.on("/me", (request) => ({ status: isKnown(request) ? 200 : 401, json: {} }));
+    provider.on("/contacts", { json: [{ id: "a" }] });
+    await defineCrm(server, provider, { auth_check: { path: "/me" } });
+    await ui.open();
+    await ui.tab("Connectors");
+    const card = ui.card("crm");
+    const enter = async (key) => {
+        await card.getByLabel("API token").fill(key);
+        await press(card, "Save secrets");
+    };
+    await enter("a-typo");
+    await ui.toast("crm is saved, but the service did not accept it: refused by the service (HTTP 401).", { bad: true });
+    await enter("the-key");
+    await ui.toast("crm is connected and verified.");
+
+    await server.tool("connector_run", { ...CRM_CONTACTS, dry_run: true });
+    await server.admin("POST", "/connections", { action: "save", connector: "crm", label: "Asia" });
+    await server.admin("PUT", "/schedules/crm/contacts", { enabled: true });
+    await eventually(async () => {
+        const { connectors: [crm] } = await server.admin("GET", "/ui/connectors");
+        return crm.stream_list[0].runs.length === 2;
+    });
+    await ui.typeToken("");
+    await expectText(card, /1 stream fails.*Asia: missing secrets for connector 'crm'.*last: failed/);
+    await press(card, "Enter the key");
+    assert.equal(await card.getByRole("combobox").inputValue(), "Asia");
+});
+
 consoleTest("a sign-in is for the chosen account, and opens web addresses only", async (setting) => {
     const { ui, page, server, provider } = setting;
     provider.otherwise({ body: "Sign in" });

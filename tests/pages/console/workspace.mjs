@@ -72,7 +72,7 @@ function stream(name, more) {
 }
 
 // The connector "crm". Its stream "contacts" has a schedule and write handlers, "notes" has neither.
-export function defineCrm(server, provider, { updatePath = "/update" } = {}) {
+export function defineCrm(server, provider, { updatePath = "/update", ...members } = {}) {
     const write = {
         create: handler('post("/create", ctx.write.row)'),
         update: handler(`patch("${updatePath}", { id: ctx.write.id, ...ctx.write.changes })`),
@@ -84,6 +84,7 @@ export function defineCrm(server, provider, { updatePath = "/update" } = {}) {
         secrets: [{ name: "token", label: "API token", help: "From the settings of the service" }],
         auth: { kind: "bearer", secret: "token" },
         streams: [stream("contacts", { schedule: { every_minutes: 30 }, write }), stream("notes")],
+        ...members,
     };
     return server.tool("connector_define", { name: "crm", spec });
 }

@@ -171,10 +171,28 @@ export const CONNECTORS = [
 ];
 
 export const SERVERS = [
-    { id: 1, name: "Notion", url: "https://mcp.notion.com/mcp", state: "connected" },
+    { id: "mcp_mcp_notion_com", name: "Notion", url: "https://mcp.notion.com/mcp", state: "connected" },
     { id: 2, name: "Stripe", url: "https://mcp.stripe.com", state: "needs_sign_in" },
     { id: 3, name: "tools.northwind.example", url: "https://tools.northwind.example/mcp", state: "tools_changed" },
 ];
+
+const lastRun = (more) => [{ connection: "default", status: "failed", since: "2026-11-03 08:00", ...more }];
+
+// The connector that reads the first of them.
+export const SERVER_CONNECTOR = {
+    name: SERVERS[0].id,
+    version: 2,
+    kind: "mcp",
+    host: "mcp.notion.com",
+    needs: "oauth",
+    auth: "mcp_oauth",
+    connected: true,
+    connections: [{ connection: "default", label: "default", state: "refused", connected: true }],
+    stream_list: [
+        { name: "pages", table: "pages", runs: lastRun({ cause: "sign_in", why: "HTTP 401: the sign-in was refused" }) },
+        { name: "people", table: "people", runs: lastRun({ cause: "unanswered", why: "request failed" }) },
+    ],
+};
 
 export function extension(more) {
     const purpose = "Finds rows by what they mean, not only by their words.";

@@ -3,7 +3,7 @@
 
 import {
     appState, CONNECTORS, extension, HARD_PIECES, LOCKED, LONG_NAME, MANY_WORKSPACES, NO_PIECES, NORTHWIND, OPEN,
-    PROTECTED, RECOVERY_KEY, SERVERS, SIGNED_OUT, UNBROKEN,
+    PROTECTED, RECOVERY_KEY, SERVER_CONNECTOR, SERVERS, SIGNED_OUT, UNBROKEN,
 } from "./sample.mjs";
 import { failing, never } from "./scripted-host.mjs";
 import { dataCard, fromSwitcher, goTo, press, typeServerAddress } from "./steps.mjs";
@@ -201,6 +201,11 @@ const CONNECTOR_SCENES = {
         replies: { connectors_state: { connectors: [HARD_CONNECTOR] } },
         steps: connectors(clicking("#cx-mine button")),
         shows: "Where do I find it?",
+    },
+    "connection-server": {
+        replies: { ...LIVED_IN, connectors_state: { connectors: [SERVER_CONNECTOR] } },
+        steps: connectors(clicking("#cx-mine button")),
+        shows: "Sign in again",
     },
     "connection-session": {
         replies: LIVED_IN,

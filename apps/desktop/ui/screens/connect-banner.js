@@ -2,7 +2,9 @@
 // window.
 
 import { Answers, sleep } from "../answers.js";
-import { ask, askWorkspace, byId, errorText, onClick, onEnter, setShown, setText, toast, track } from "../frame.js";
+import {
+    ask, askWorkspace, byId, errorText, onClick, onEnter, setShown, setText, toast, toastError, track,
+} from "../frame.js";
 import { displayName, idle, openable, POLL_MAX_MS, POLL_MS, reduce, shouldPoll } from "../mcp-state.js";
 import { announce, listen } from "../model.js";
 import { refocus } from "../redraw.js";
@@ -160,11 +162,20 @@ export async function connectServer(server, { again = false } = {}) {
     await startSignIn();
 }
 
-function cancel() {
+function stop() {
     dropAttempt();
     advance({ type: "cancel" });
     refocus(opener);
     opener = null;
+}
+
+// The page in the browser may still be open, and must connect nothing any more.
+function cancel() {
+    const { step, server } = flow;
+    stop();
+    if (step !== "starting" && step !== "waiting") return;
+    askWorkspace("mcp_server", { action: "cancel", url: server.url, token: null, tool: null })
+        .then(loadServers, toastError);
 }
 
 const submitToken = () => whileBusy(byId("b-srv-token"), connectWithToken);
@@ -178,7 +189,7 @@ banner.addEventListener("keydown", (event) => {
     event.stopPropagation();
     cancel();
 });
-listen("leave", cancel);
+listen("leave", stop);
 
 // The pages and the toast keep clear of the banner, whose height depends on its texts.
 new ResizeObserver(() => {

@@ -106,13 +106,18 @@ function consolePointer() {
     return el("p", null, consoleLink("Sign in from the console instead", "connectors"));
 }
 
-// `row` is the connection to change, or null for a new one.
-export function showForm(connector, row) {
+// `row` is the connection to change, or null for a new one. `signIn` begins the sign-in at a company server.
+export function showForm(connector, row, signIn) {
     const needsSecrets = connector.needs === "secrets";
     emptyForm();
     setShown(byId("cxc-namebox"), needsSecrets);
     setShown(byId("b-cxc-save"), needsSecrets);
     if (needsSecrets) return showSecrets(connector, row);
+    if (signIn) {
+        setText(byId("cxc-lead"), "You sign in to this company server in your browser.");
+        const label = connector.connected ? "Sign in again" : "Sign in";
+        return fill(byId("cxc-fields"), button(label, signIn, { style: "primary" }));
+    }
     setText(byId("cxc-lead"), LEADS.get(connector.needs) ?? "This connector needs no sign-in.");
     if (connector.needs === "session") fill(byId("cxc-fields"), sessionSteps(connector));
     if (connector.needs === "oauth") fill(byId("cxc-fields"), consolePointer());

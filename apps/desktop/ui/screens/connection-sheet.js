@@ -1,6 +1,6 @@
 // The side sheet in which a person gives an agent-made connector its connections.
 
-import { connectionWords, mendRequest, refusedConnections } from "../connection.js";
+import { connectionWords, mendRequest, refusedConnections, savedWords } from "../connection.js";
 import { labelOf, madeConnections, signInText } from "../connections.js";
 import {
     askClaude, askWorkspace, busy, byId, dotted, el, errorText, onClick, onEnter, pretty, scheduleWords, setShown,
@@ -14,6 +14,8 @@ import { draw, drawOne } from "../widgets/draw.js";
 import { Sheet } from "../widgets/sheet.js";
 import { agentConnectors, iconOf, loadConnectors } from "./agent-connectors.js";
 import { emptyForm, firstField, holdForm, sayInForm, showForm, typedConnection } from "./connection-form.js";
+import { signInAgain } from "./server-cards.js";
+import { serverOf } from "./servers.js";
 
 const CONFIRM_MS = 4000;
 const NEEDS = ["secrets", "session", "oauth", "none"];
@@ -47,9 +49,18 @@ function drawUses() {
     drawOne(byId("cxc-sync"), uses.length > 0 && { uses }, usedBy);
 }
 
+// A company server is signed in to from this window alone. Its sign-in goes on in the banner below the sheet.
+function signInOf({ name, needs }) {
+    const server = needs === "oauth" && serverOf(name);
+    return server && (() => {
+        sheet.close();
+        signInAgain(server);
+    });
+}
+
 function openForm(row) {
     turnTo("form");
-    showForm(connector, row);
+    showForm(connector, row, signInOf(connector));
     drawUses();
     if (connector.needs !== "secrets") return sheet.open();
     if (!row) track("connection_add_started");
@@ -100,10 +111,8 @@ async function change(body, action, tell, showFailure = toastError) {
 }
 
 function tellSaved(label, check) {
-    if (!check?.checked) return toast(`${label} is saved. The next run tries it.`);
-    track("connection_check", check.ok ? "ok" : "refused");
-    if (check.ok) toast(`${label} is connected and verified.`);
-    else toast(`${label} is saved, but the service did not accept it: ${check.detail ?? ""}.`, true);
+    if (check?.checked) track("connection_check", check.ok ? "ok" : "refused");
+    toast(...savedWords(label, check));
 }
 
 async function save() {
@@ -175,24 +184,33 @@ function connectionCard({ row }) {
         el("div", { class: "connection-buttons" }, rowButtons(row)));
 }
 
+// Of a connector whose connections no person has named. What is wrong stands in a line of its own.
+function signInState() {
+    if (!connector.connected) return "no connection";
+    return refusedConnections(connector).length === 0 && "signed in";
+}
+
 function describeUse(stream) {
     const named = listOf(stream.connections);
     const labelOfCode = (code) => labelOf(rowsOf().find((row) => row.connection === code) ?? { connection: code });
     const labels = named.length ? named.map(labelOfCode) : rowsOf().map(labelOf);
     const when = stream.enabled && stream.every_minutes ? `every ${stream.every_minutes} min` : "on demand";
-    const account = labels.join(", ") || (connector.needs !== "none" && "no connection");
+    const account = labels.join(", ") || (connector.needs !== "none" && signInState());
     const line = dotted(`Flow ${pretty(stream.name)}`, when, account);
     return { table: pretty(stream.table), line, hasSchedule: Boolean(stream.every_minutes), ...troubleOf(stream) };
 }
 
-// `request` is for an agent, where neither a new key nor the service itself mends it.
+// `request` is for an agent, where neither a new sign-in nor the service itself mends it.
 function troubleOf(stream) {
     const failed = listOf(stream.runs).find((run) => run.why);
     if (!failed) return {};
+    const row = rowsOf().find(({ connection }) => connection === failed.connection);
+    const account = rowsOf().length > 1 && row && labelOf(row);
     const since = failed.since && `since ${localTime(failed.since)}`;
-    if (failed.unanswered) return { trouble: dotted("The service could not answer", since) };
+    if (failed.cause === "unanswered") return { trouble: dotted(account, "The service could not answer", since) };
     const isRefused = refusedConnections(connector).some(({ connection }) => connection === failed.connection);
-    return { trouble: dotted(failed.why, since), request: !isRefused && mendRequest(connector, stream, failed) };
+    const request = !isRefused && mendRequest(connector, stream, failed);
+    return { trouble: dotted(account, failed.why, since), request };
 }
 
 function mendButton(request) {

@@ -2,13 +2,13 @@
 
 import { act, askWorkspace, dotted, el, track } from "../frame.js";
 import { listOf } from "../lists.js";
-import { displayName, FEATURED, MENU_LABEL } from "../mcp-state.js";
+import { displayName, MENU_LABEL } from "../mcp-state.js";
 import { agreed } from "../visible.js";
 import { button } from "../widgets/buttons.js";
 import { card, logoTile, mutedLine, optionsButton, roundButton, stateLine, waitingButton } from "../widgets/cards.js";
 import { draw } from "../widgets/draw.js";
 import { connectServer, isConnecting } from "./connect-banner.js";
-import { isInUse, loadServers, serverRows } from "./servers.js";
+import { isInUse, knownServers, loadServers, serverRows } from "./servers.js";
 
 // These logos have one dark colour, so the dark theme draws them white.
 const MONOCHROME = ["logos/notion.svg", "logos/granola.svg"];
@@ -33,7 +33,7 @@ async function reviewTools({ url }) {
     return changes ? `What changed: ${changes}. Reads resume.` : "Nothing changed. Reads resume.";
 }
 
-function signInAgain(server) {
+export function signInAgain(server) {
     track("mcp_sign_in_again");
     connectServer(server, { again: true });
 }
@@ -72,14 +72,9 @@ function serverCard(item) {
     });
 }
 
-function addedServers() {
-    const added = [...serverRows()].filter(([url]) => !FEATURED.some((featured) => featured.url === url));
-    return added.map(([url, { name }]) => ({ url, name, title: name, description: "A server you added." }));
-}
-
 export function drawServerCards(grid) {
     const describe = (server) =>
         ({ key: server.url, server, row: serverRows().get(server.url), connecting: isConnecting(server.url) });
-    const items = [...FEATURED, ...addedServers()].map(describe);
+    const items = knownServers().map(describe);
     draw(grid, items.sort((one, other) => isInUse(other.row) - isInUse(one.row)), serverCard);
 }

@@ -3,7 +3,7 @@
 import { Answers } from "../answers.js";
 import { askWorkspace, track } from "../frame.js";
 import { listOf } from "../lists.js";
-import { connectionRow } from "../mcp-state.js";
+import { connectionRow, FEATURED } from "../mcp-state.js";
 import { announce, isOnline, listen } from "../model.js";
 import { localTime } from "../text.js";
 import { answerOrWarning } from "./trouble.js";
@@ -19,6 +19,21 @@ export const areServersKnown = () => areKnown;
 
 // Gives a Map from each server's address to its `connectionRow`.
 export const serverRows = () => byAddress;
+
+const isFeatured = (url) => FEATURED.some((server) => server.url === url);
+
+// The suggested servers, and those that the person has added.
+export function knownServers() {
+    const added = [...byAddress].filter(([url]) => !isFeatured(url));
+    return [
+        ...FEATURED,
+        ...added.map(([url, { name }]) => ({ url, name, title: name, description: "A server you added." })),
+    ];
+}
+
+// The server that a connector reads, if its sign-in is made in this window.
+export const serverOf = (connector) =>
+    knownServers().find(({ url }) => byAddress.get(url)?.connector === connector);
 
 export const isInUse = (row) => row !== undefined && row.state !== "disconnected";
 
@@ -43,7 +58,8 @@ export function loadServers() {
         areKnown = true;
         const connections = listOf(answer?.connections).map(inLocalTime);
         connections.forEach(trackOnce);
-        byAddress = new Map(connections.map((connection) => [connection.url, connectionRow(connection)]));
+        const rowOf = (connection) => ({ ...connectionRow(connection), connector: connection.id });
+        byAddress = new Map(connections.map((connection) => [connection.url, rowOf(connection)]));
         announce("servers");
     });
 }

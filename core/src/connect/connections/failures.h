@@ -59,4 +59,11 @@ class TokenNotFound : public SignInRefused {
     using SignInRefused::SignInRefused;
 };
 
+// The site no longer takes the session that a person shared, as its answer with this status shows.
+class SessionRefused : public Error {
+  public:
+    SessionRefused(const std::string& text, int status) : Error(text), status(status) {}
+    const int status;
+};
+
 }  // namespace tavro

@@ -8,34 +8,29 @@ namespace tavro {
 
 namespace {
 
-// A connection that never ran would otherwise have the whole log searched, with a run for every quarter of an hour.
-constexpr int kSearchedRuns = 1000;
-
+// The log of a stream has the runs of all its accounts, for years. Its index finds the newest or the oldest run of one
+// account and one status at once, so each status is asked for.
 constexpr const char* kLastEnded = R"sql(
-SELECT id, status, started, error, rejected, fetched, statuses, table_name FROM (SELECT * FROM _tavro_connector_runs
-    WHERE connector=? AND stream=? AND dry_run=0 ORDER BY id DESC LIMIT ?)
-WHERE connection=? AND status<>'running' LIMIT 1)sql";
+SELECT id, status, started, error, rejected, fetched, cause, table_name FROM _tavro_connector_runs WHERE id=(
+    SELECT max((SELECT max(id) FROM _tavro_connector_runs WHERE connector=? AND stream=? AND connection=?
+                AND status=column1 AND dry_run=0))
+    FROM (VALUES('ok'), ('partial'), ('failed'), ('cancelled'))))sql";
 
 constexpr const char* kLastGood =
     "SELECT id, started FROM _tavro_connector_runs WHERE connector=? AND stream=? AND connection=? AND dry_run=0 "
     "AND status='ok' ORDER BY id DESC LIMIT 1";
 
-constexpr const char* kFirstAfter =
-    "SELECT started FROM _tavro_connector_runs WHERE connector=? AND stream=? AND dry_run=0 AND connection=? AND id>? "
-    "ORDER BY id LIMIT 1";
+constexpr const char* kFirstAfter = R"sql(
+SELECT started FROM _tavro_connector_runs WHERE id=(
+    SELECT min((SELECT min(id) FROM _tavro_connector_runs WHERE connector=? AND stream=? AND connection=?
+                AND status=column1 AND dry_run=0 AND id>?))
+    FROM (VALUES('partial'), ('failed'), ('cancelled'), ('running'))))sql";
 
 std::string reason_of(const db::Statement& run) {
     if (!run.is_null(3)) return run.text(3);
     if (run.integer(4) > 0)
         return fmt::format("{} of {} records did not fit into the table", run.integer(4), run.integer(5));
     return "the run did not bring everything";
-}
-
-bool was_unanswered(const db::Statement& run) {
-    const Json answers = parse_json(run.view(6)).value_or(Json::object());
-    for (const auto& [status, count] : answers.items())
-        if (status == "0" || status.starts_with('5')) return true;
-    return false;
 }
 
 bool is_running(db::Connection& db, std::string_view connector, std::string_view stream, std::string_view connection) {
@@ -52,14 +47,14 @@ Json last_runs(db::Connection& db, const VisibleStreams& visible, std::string_vi
     for (const auto& connection : connection_codes(db, connector)) {
         const bool running = is_running(db, connector, stream, connection);
         Json entry = {{"connection", connection}, {"status", nullptr}, {"at", nullptr},      {"why", nullptr},
-                      {"unanswered", false},      {"since", nullptr},  {"last_ok", nullptr}, {"running", running}};
-        for (auto& run : db.query(kLastEnded, connector, stream, kSearchedRuns, connection)) {
+                      {"cause", nullptr},         {"since", nullptr},  {"last_ok", nullptr}, {"running", running}};
+        for (auto& run : db.query(kLastEnded, connector, stream, connection)) {
             if (!visible.shows_run(run.integer(0), run.view(7))) break;
             entry["status"] = run.text(1);
             entry["at"] = run.text(2);
             if (run.view(1) == "ok") break;
             entry["why"] = reason_of(run);
-            entry["unanswered"] = was_unanswered(run);
+            entry["cause"] = run.json(6);
             std::int64_t last_good = 0;
             for (auto& good : db.query(kLastGood, connector, stream, connection)) {
                 last_good = good.integer(0);

@@ -10,6 +10,7 @@
 #include "connections/stream_progress.h"
 #include "connectors/owned_tables.h"
 #include "definitions/addresses.h"
+#include "definitions/placeholder_stream.h"
 #include "definitions/visible_streams.h"
 #include "hub/browser_hub.h"
 #include "sign_in/oauth_states.h"
@@ -138,7 +139,7 @@ Json overview_entry(Reading& reading, const Connector& connector, const VisibleS
     auto connections = overview_connections(reading, connector);
     Json streams = Json::array();
     for (const auto& stream : spec.streams)
-        if (visible.shows(connector.name, stream.name))
+        if (!is_placeholder(stream) && visible.shows(connector.name, stream.name))
             streams.push_back(overview_stream(reading.db(), visible, stream, connector.version));
     const auto count = streams.size();
     Json entry = {{"name", connector.name},

@@ -13,6 +13,7 @@
 #include "connectors/owned_tables.h"
 #include "connectors/versions.h"
 #include "db/limits.h"
+#include "definitions/placeholder_stream.h"
 #include "definitions/unknown_members.h"
 #include "definitions/validation.h"
 #include "definitions/version_change.h"
@@ -50,7 +51,7 @@ class Change {
     StoredVersion store(const ConnectorSpec& before, const Json& given, std::string_view description, SemverRule semver,
                         std::string_view answered = {}) {
         refuse_hidden_tables({name_, given});
-        const auto known = refuse_unknown_members(given, before);
+        const auto known = without_placeholder(name_, refuse_unknown_members(given, before));
         auto spec = validate_connector_spec(store_, name_, known, live_.rules, cancel_);
         auto stored = with_writer(store_, caller_.person.email, [&](db::Connection& db) {
             check_one_owner_per_table(db, spec.streams);

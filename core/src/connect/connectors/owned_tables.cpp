@@ -7,9 +7,12 @@
 
 #include "base/text.h"
 #include "catalog/ownership.h"
+#include "catalog/visible.h"
 #include "connections/schedules.h"
 #include "connections/stream_progress.h"
 #include "definitions/connector.h"
+#include "definitions/placeholder_stream.h"
+#include "defs/drops.h"
 #include "outbox/bindings.h"
 #include "outbox/resolutions.h"
 #include "outbox/rows.h"
@@ -99,6 +102,11 @@ std::string_view ensure_table(db::Connection& db, const Sight& sight, const Stre
 std::optional<std::string_view> release_table(db::Connection& db, const Sight& sight, const StreamSpec& stream) {
     const auto found = table_ownership(db, stream.target_table);
     if (!found || found->owner != stream.owner()) return std::nullopt;
+    if (is_placeholder(stream)) {
+        refuse_deciding_table(sight, stream.target_table);
+        drop_table(db, stream.target_table);
+        return "dropped (nothing ever filled it)";
+    }
     if (found->sealed) {
         archive_stream_table(db, sight, stream);
         return "kept as a read-only archive (detached)";

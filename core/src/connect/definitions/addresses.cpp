@@ -13,26 +13,29 @@ namespace {
 
 // A resolver that never answers must not keep the workspace's definitions locked.
 constexpr std::chrono::seconds kLookUpLimit{20};
-constexpr std::string_view kHowToAllow = " (a server that is started with TAVRO_ALLOW_LOCAL=1 allows it)";
+
+std::string_view how_to_allow(const AddressRule& rule) {
+    return rule.can_be_changed ? " (a server that is started with TAVRO_ALLOW_LOCAL=1 allows it)" : "";
+}
 
 }  // namespace
 
-net::Url check_written_address(std::string_view text, std::string_view label, net::LocalAddresses local) {
+net::Url check_written_address(std::string_view text, std::string_view label, const AddressRule& rule) {
     const auto url = net::parse_secure_address(text, net::LocalAddresses::allowed);
     if (!url || url->fragment()) refuse_address(label);
-    if (!net::parse_secure_address(text, local)) refuse_address(label, kHowToAllow);
+    if (!net::parse_secure_address(text, rule)) refuse_address(label, how_to_allow(rule));
     return *url;
 }
 
-std::string check_address(std::string_view given, std::string_view label, net::LocalAddresses local,
+std::string check_address(std::string_view given, std::string_view label, const AddressRule& rule,
                           const std::stop_token& cancel) {
     const auto text = trim(given);
-    const auto url = check_written_address(text, label, local);
+    const auto url = check_written_address(text, label, rule);
     try {
-        net::check_public_host(url, local, cancel, deadline_after(kLookUpLimit));
+        net::check_public_host(url, rule, cancel, deadline_after(kLookUpLimit));
     } catch (const net::ClientError& error) {
         if (error.kind() != net::Failure::AddressRefused) throw;
-        throw Error(fmt::format("{}{}", error.what(), kHowToAllow));
+        throw Error(fmt::format("{}{}", error.what(), how_to_allow(rule)));
     }
     return std::string(text);
 }

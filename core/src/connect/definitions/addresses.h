@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "catalog/connector_spec.h"
-#include "net/public_address.h"
+#include "definitions/definition_rules.h"
 #include "net/url.h"
 
 // The addresses in a connector's definition.
@@ -14,10 +14,10 @@ namespace tavro {
 
 // An address that secrets will be sent to: secure, without a fragment, and of a public host. Gives it without blanks at
 // its ends. The label names the member in the refusal.
-std::string check_address(std::string_view text, std::string_view label, net::LocalAddresses local,
+std::string check_address(std::string_view text, std::string_view label, const AddressRule& rule,
                           const std::stop_token& cancel);
 // The same without looking the host up, so it may still turn out not to be public.
-net::Url check_written_address(std::string_view text, std::string_view label, net::LocalAddresses local);
+net::Url check_written_address(std::string_view text, std::string_view label, const AddressRule& rule);
 [[noreturn]] void refuse_address(std::string_view label, std::string_view more = "");
 
 // Scheme, host and port; a text that is no address as it is.

@@ -154,7 +154,7 @@ bool may_be_absent(JsonView auth, const Member& rule) {
            (rule.name == std::string_view("authorize_url") && auth.text("grant") == "client_credentials");
 }
 
-Json check_member(JsonView spec, const Kind& kind, const Member& rule, const Json& value, net::LocalAddresses local,
+Json check_member(JsonView spec, const Kind& kind, const Member& rule, const Json& value, const AddressRule& addresses,
                   const std::stop_token& cancel) {
     const auto label = fmt::format("auth.{}", rule.name);
     if (!has_form(value, rule.form))
@@ -163,14 +163,14 @@ Json check_member(JsonView spec, const Kind& kind, const Member& rule, const Jso
         throw Error(
             fmt::format("{0}: the secret '{1}' is not declared in `secrets`: add {{name: '{1}', label: '…'}} there",
                         label, value.get<std::string>()));
-    if (rule.form == Form::address) return check_address(value.get<std::string>(), label, local, cancel);
+    if (rule.form == Form::address) return check_address(value.get<std::string>(), label, addresses, cancel);
     if (rule.form == Form::scopes && value.is_array()) return join(*text_list(value), " ");
     return value;
 }
 
 }  // namespace
 
-Json check_auth(JsonView spec, net::LocalAddresses local, const std::stop_token& cancel) {
+Json check_auth(JsonView spec, const AddressRule& addresses, const std::stop_token& cancel) {
     const auto auth = spec["auth"];
     const auto kind = chosen_kind(spec);
     refuse_unknown_members(auth, kind);
@@ -178,11 +178,11 @@ Json check_auth(JsonView spec, net::LocalAddresses local, const std::stop_token&
     for (const auto& rule : kind.members) {
         const auto& value = given_value(auth, rule);
         if (!value.is_null() || !may_be_absent(auth, rule))
-            stored[rule.name] = check_member(spec, kind, rule, value, local, cancel);
+            stored[rule.name] = check_member(spec, kind, rule, value, addresses, cancel);
     }
-    if (Json source = check_source(auth.json("source"), "auth.source", local); !source.is_null())
+    if (Json source = check_source(auth.json("source"), "auth.source", addresses); !source.is_null())
         stored["source"] = std::move(source);
-    if (Json methods = check_auth_methods(auth.json("methods"), local); !methods.is_null())
+    if (Json methods = check_auth_methods(auth.json("methods"), addresses); !methods.is_null())
         stored["methods"] = std::move(methods);
     return stored;
 }

@@ -226,7 +226,7 @@ class StreamChecks {
     Json write(const Json& value) {
         if (value.is_null()) return value;
         require(!of_mcp_server_, "write: only for a connector with `base_url`");
-        return WriteChecks(mapped_, key_, label_ + ".write", rules_.local_addresses).stored(value);
+        return WriteChecks(mapped_, key_, label_ + ".write", rules_.addresses).stored(value);
     }
     Json transform(const Json& value) {
         if (value.is_null()) return value;
@@ -249,10 +249,10 @@ class StreamChecks {
                    : "name that one in `types`"));
     }
 
-    Json source(const Json& value) { return check_source(value, label_ + ".source", rules_.local_addresses); }
-    Json access(const Json& value) { return check_access(value, label_ + ".access", rules_.local_addresses); }
+    Json source(const Json& value) { return check_source(value, label_ + ".source", rules_.addresses); }
+    Json access(const Json& value) { return check_access(value, label_ + ".access", rules_.addresses); }
     Json description(const Json& value) { return or_null(check_plain_text(value, label_ + ".description", 240)); }
-    Json params(const Json& value) { return check_parameters(value, label_ + ".params", rules_.local_addresses); }
+    Json params(const Json& value) { return check_parameters(value, label_ + ".params", rules_.addresses); }
     Json lane(const Json& value) { return check_lane(value, label_ + ".lane"); }
 
     static const MemberCheck<StreamChecks> kChecks[22];

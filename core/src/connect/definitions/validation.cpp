@@ -76,7 +76,7 @@ Json check_rate_limit(JsonView limit) {
 class ConnectorChecks {
   public:
     ConnectorChecks(Store& store, JsonView spec, const DefinitionRules& rules, const std::stop_token& cancel)
-        : store_(store), spec_(spec), rules_(rules), local_(rules.local_addresses), cancel_(cancel) {}
+        : store_(store), spec_(spec), rules_(rules), addresses_(rules.addresses), cancel_(cancel) {}
 
     Json stored() {
         Json stored;
@@ -91,7 +91,7 @@ class ConnectorChecks {
     }
     template <const char* name>
     Json page(const Json& value) {
-        return or_null(check_https_url(value, name, local_));
+        return or_null(check_https_url(value, name, addresses_));
     }
 
     Json name(const Json& value) { return value.is_string() ? value : Json(); }
@@ -103,20 +103,20 @@ class ConnectorChecks {
         auto base = trim(given);
         if (base.find('?') != base.npos) refuse_address("base_url");
         while (base.ends_with('/')) base = trim(base.substr(0, base.size() - 1));
-        return check_address(base, "base_url", local_, cancel_);
+        return check_address(base, "base_url", addresses_, cancel_);
     }
     Json mcp_url(const Json& value) {
-        return value.is_null() ? Json() : Json(check_address(text_or_empty(value), "mcp_url", local_, cancel_));
+        return value.is_null() ? Json() : Json(check_address(text_or_empty(value), "mcp_url", addresses_, cancel_));
     }
     Json kind(const Json&) { return spec_.has("mcp_url") ? Json("mcp") : Json(); }
     Json secrets(const Json& value) { return check_secrets(value); }
     Json streams(const Json&) { return check_streams(*store_reader(store_), spec_, rules_); }
-    Json auth(const Json&) { return check_auth(spec_, local_, cancel_); }
-    Json auth_check(const Json& value) { return value.is_null() ? Json() : check_auth_check(value, local_); }
+    Json auth(const Json&) { return check_auth(spec_, addresses_, cancel_); }
+    Json auth_check(const Json& value) { return value.is_null() ? Json() : check_auth_check(value, addresses_); }
     Json client_headers(const Json& value) { return value.is_null() ? Json() : check_client_headers(value); }
     Json rate_limit(const Json& value) { return value.is_null() ? Json() : check_rate_limit(value); }
     Json semver(const Json& value) { return check_semver(value); }
-    Json service(const Json& value) { return check_service(value, local_); }
+    Json service(const Json& value) { return check_service(value, addresses_); }
     Json categories(const Json& value) { return check_categories(value); }
     Json languages(const Json& value) { return check_languages(value); }
     Json personal_data(const Json& value) { return check_personal_data(value); }
@@ -127,7 +127,7 @@ class ConnectorChecks {
     Store& store_;
     const JsonView spec_;
     const DefinitionRules& rules_;
-    const net::LocalAddresses local_;
+    const AddressRule& addresses_;
     const std::stop_token& cancel_;
 };
 

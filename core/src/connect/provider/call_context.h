@@ -43,7 +43,6 @@ struct McpSessionSlot {
     std::unique_ptr<McpClientSession> session;
     std::optional<std::map<std::string, McpToolUse, std::less<>>> tools;  // by name
     bool has_more_tools = false;                                          // the server has more than were listed
-    bool unanswered = false;  // the server gave no answer to the last operation
     // What the last tool that was called said in place of a list.
     std::optional<std::string> no_list = {};
 };
@@ -52,7 +51,7 @@ struct McpSessionSlot {
 enum class SecretVerdict { none, refused, accepted };
 
 enum class LastCall {
-    answered,
+    answered,      // or no try would ever bring an answer
     unanswered,    // no whole answer came
     out_of_reach,  // nothing left this machine: the provider, or whoever gives the token for it, cannot be reached
 };

@@ -138,14 +138,14 @@ Json in_session(ProviderCallContext& context, const auto& operation) {
     SecretTrial trial(context);  // before the session's turn, which others may hold while they wait for theirs
     SessionTurn turn(context);
     CallTries tries(context);
-    context.mcp.unanswered = false;
+    context.last_call = LastCall::answered;
     for (bool renewed = false, reopened = false;;) {
         try {
             auto answer = operation(turn);
             trial.judge(200);
             return answer;
         } catch (const McpNoAnswer&) {
-            context.mcp.unanswered = true;
+            context.last_call = LastCall::unanswered;
             throw;
         } catch (const McpSessionForgotten&) {
             turn.forget_session();
@@ -236,6 +236,7 @@ std::string mcp_access_token(ProviderCallContext& context, std::optional<std::st
     } catch (const Error&) {
         if (context.cancel.stop_requested()) throw;
         mcp_state_set(context.store, context.snapshot, McpEvent::failed);
+        context.last_call = LastCall::out_of_reach;
         throw TemporaryFailure(fmt::format("the sign-in service of '{}' could not be reached: try again later", name));
     }
 }

@@ -136,7 +136,7 @@ Json connector_mcp_tools(Providers& providers, const Caller& caller, std::string
 
 std::shared_ptr<ProviderCallContext> mcp_server_call_context(Providers& providers, Store& store,
                                                              const McpServerAccess& server, std::stop_token cancel) {
-    const auto address = check_address(server.address, "mcp_url", providers.http.local_addresses(), cancel);
+    const auto address = check_address(server.address, "mcp_url", providers.connectors.rules.addresses, cancel);
     const auto stored = server.token.empty() ? mcp_server_connection(store, address) : std::nullopt;
     const auto context = std::make_shared<ProviderCallContext>(
         providers, store, stored && is_usable(*stored) ? *stored : probe_connection(address, server.token), "",

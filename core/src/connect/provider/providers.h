@@ -16,6 +16,7 @@ struct ConnectorSettings {
     std::chrono::seconds computing_time{30};     // of a connector's code in one run
     std::chrono::seconds job_wait{40};           // how long a call waits for its run
     std::int64_t least_schedule_minutes = 5;
+    bool belong_to_application = false;  // the desktop application starts the server, and sets nothing of all this
     // For one answer of a remote MCP server.
     std::chrono::milliseconds mcp_timeout{30'000};
     std::size_t mcp_max_bytes = 4'000'000;
@@ -30,7 +31,8 @@ struct Providers {
     Providers(net::HttpClient& client, BrowserHub& hub, const ConnectorSettings& settings)
         : settings(settings),
           http(client),
-          connectors(hub, {http.local_addresses(), settings.least_schedule_minutes}) {}
+          connectors(hub, {.addresses = {http.local_addresses(), !settings.belong_to_application},
+                           .least_schedule_minutes = settings.least_schedule_minutes}) {}
 
     const ConnectorSettings& settings;
     net::HttpClient& http;

@@ -64,6 +64,12 @@ std::string charset_of(std::string_view content_type) {
     return name;
 }
 
+LastCall last_call_after(const net::ClientError& error) {
+    if (error.out_of_reach()) return LastCall::out_of_reach;
+    const bool is_final = error.kind() == net::Failure::TooLarge || error.kind() == net::Failure::AddressRefused;
+    return is_final ? LastCall::answered : LastCall::unanswered;
+}
+
 ProviderResponse masked_response(ProviderCallContext& context, const net::Response& response) {
     const auto header = [&](std::string_view name) {
         return context.masked(net::visible_header(response.headers, name).value_or(""));
@@ -131,7 +137,7 @@ ProviderResponse provider_request(ProviderCallContext& context, std::string_view
         context.wait_asked = speaks_of_this_moment(shown.status) ? shown.announced.retry_after_s.value_or(0) : 0;
         return shown;
     } catch (const net::ClientError& error) {
-        context.last_call = error.out_of_reach() ? LastCall::out_of_reach : LastCall::unanswered;
+        context.last_call = last_call_after(error);
         throw_if_final(error, context.providers.http.local_addresses());
         if (may_act && !error.out_of_reach()) context.may_have_acted = true;
         if (error.kind() == net::Failure::TooLarge && error.head()) throw Error(kTooLong);

@@ -25,6 +25,8 @@ struct LaneAnswer {
     std::string_view classified;
 
     bool refused() const { return classified == "denied" || classified == "challenge" || classified == "error"; }
+    // Of a refusal. The page on which one signs in, or proves to be no robot, comes with any status.
+    int refusal_status() const { return response.status / 100 == 4 ? response.status : 401; }
 };
 
 // One request, which may be sent over several lanes. A lane that gives no answer throws a TemporaryFailure.
@@ -115,7 +117,8 @@ ProviderResponse session_lane_call(ProviderCallContext& context, std::string_vie
     if (context.write) return request.send(chosen.value_or(Lane::cloud)).response;
 
     auto& winners = context.providers.connectors.lanes;
-    std::string refusal, failure;
+    std::optional<SessionRefused> refusal;
+    std::string failure;
     for (const Lane lane : chosen ? std::vector{*chosen} : automatic_order(winners.find(context.net_key))) {
         try {
             auto answer = request.send(lane);
@@ -123,15 +126,17 @@ ProviderResponse session_lane_call(ProviderCallContext& context, std::string_vie
                 if (!chosen) winners.remember(context.net_key, lane);
                 return std::move(answer.response);
             }
-            refusal = fmt::format(
-                "the site refused the session ({}, HTTP {}): the person signs in to the site in Chrome with Tavro "
-                "Companion and shares the session again",
-                answer.classified, answer.response.status);
+            refusal.emplace(
+                fmt::format("the site refused the session ({}, HTTP {}): the person signs in to the site in Chrome "
+                            "with Tavro Companion and shares the session again",
+                            answer.classified, answer.response.status),
+                answer.refusal_status());
         } catch (const TemporaryFailure& error) {
             failure = error.what();
         }
     }
-    throw Error(refusal.empty() ? failure : refusal);
+    if (refusal) throw *refusal;
+    throw Error(failure);
 }
 
 }  // namespace tavro

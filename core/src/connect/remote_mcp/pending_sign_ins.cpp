@@ -63,6 +63,12 @@ std::optional<McpOAuthState> take_mcp_oauth_state(Store& store, std::string_view
     });
 }
 
+void cancel_mcp_sign_ins(Store& store, std::string_view address) {
+    with_writer(store, "system", [&](db::Connection& db) {
+        db.run("UPDATE _tavro_mcp_oauth_states SET verifier='' WHERE connector=?", mcp_connector_name(db, address));
+    });
+}
+
 std::optional<RegisteredClient> read_mcp_client(Store& store, std::string_view issuer,
                                                 const std::vector<std::string>& wanted) {
     auto db = store_reader(store);

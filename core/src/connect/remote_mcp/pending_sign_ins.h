@@ -17,8 +17,8 @@ namespace tavro {
 inline constexpr std::int64_t kSignInSeconds = 600;
 
 struct McpOAuthState {
-    std::string url;  // the server's address as the person gave it
-    std::string verifier;
+    std::string url;       // the server's address as the person gave it
+    std::string verifier;  // empty once the person has cancelled
     McpGrant grant;
     bool iss_param;
     std::vector<std::string> scopes;  // those that the provider was asked for
@@ -30,6 +30,10 @@ void save_mcp_oauth_state(Store& store, std::string_view state_hash, const McpOA
 bool knows_mcp_oauth_state(Store& store, std::string_view state_hash);
 // Gives it once only, expired or not.
 std::optional<McpOAuthState> take_mcp_oauth_state(Store& store, std::string_view state_hash);
+
+// The person gives up what they have begun at this server. A page that is still open in their browser then connects
+// nothing. The sign-in stays stored, because it may tell against the client.
+void cancel_mcp_sign_ins(Store& store, std::string_view address);
 
 struct ClientIdentity {
     std::string id;

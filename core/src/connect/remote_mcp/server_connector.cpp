@@ -9,6 +9,7 @@
 #include "connections/connections.h"
 #include "connectors/definition_changes.h"
 #include "definitions/addresses.h"
+#include "definitions/placeholder_stream.h"
 #include "remote_mcp/state.h"
 #include "store/registry.h"
 
@@ -40,14 +41,8 @@ Place place_of(db::Connection& db, std::string_view address) {
 bool signs_in_from_window(const ConnectorSpec& spec) { return sign_in_kind(spec) == SignInKind::mcp_oauth; }
 
 Connector new_mcp_connector(const std::string& name, const std::string& address, std::string description) {
-    // A connector needs a stream, and no tool has been brought in yet.
-    const auto stream = "probe_" + name.substr(name.find('_') + 1);
-    const Json placeholder = {{"name", stream},
-                              {"target_table", stream},
-                              {"key_columns", {"id"}},
-                              {"mapping", {{"id", "id"}}},
-                              {"code", "function run(ctx) {}"}};
-    const Json spec = {{"mcp_url", address}, {"secrets", Json::array()}, {"streams", Json::array({placeholder})}};
+    const Json spec = {
+        {"mcp_url", address}, {"secrets", Json::array()}, {"streams", Json::array({placeholder_stream(name)})}};
     return {.name = name, .spec = {name, spec}, .description = std::move(description)};
 }
 

@@ -30,8 +30,10 @@ constexpr std::size_t kLongestQuote = 200;
         throw Error(error.what());
     const auto too_slow = fmt::format("the MCP server did not answer in time: a call may take {:g} s",
                                       std::chrono::duration<double>(timeout).count());
-    if (!error.head()) throw McpNoAnswer(kind == TimedOut ? too_slow : "the MCP server could not be reached");
-    throw Error(kind == TimedOut ? too_slow : "the MCP server's answer was cut");
+    // Many servers send a head at once, and are silent afterwards.
+    if (kind == TimedOut) throw McpNoAnswer(too_slow);
+    if (!error.head()) throw McpNoAnswer("the MCP server could not be reached");
+    throw Error("the MCP server's answer was cut");
 }
 
 }  // namespace

@@ -22,6 +22,7 @@ namespace {
 
 // The person has said no.
 constexpr std::string_view kDenied = "access_denied";
+constexpr const char* kCancelled = "The sign-in was cancelled. Nothing was connected.";
 
 // Ends a sign-in with the sentence and the status of its page.
 class NotConnected : public Error {
@@ -65,8 +66,7 @@ std::string checked_code(const McpOAuthState& pending, const net::FormFields& qu
     if (is_over(pending.expires, std::chrono::seconds(kSignInSeconds)))
         throw NotConnected(400, "This sign-in took too long. Go back to Tavro and start again.");
     if (const auto error = parameter(query, "error")) {
-        if (error->empty() || *error == kDenied)
-            throw NotConnected(200, "The sign-in was cancelled. Nothing was connected.");
+        if (error->empty() || *error == kDenied) throw NotConnected(200, kCancelled);
         throw provider_refused(403, parameter(query, "error_description").value_or(*error));
     }
     const auto issuer = parameter(query, "iss");
@@ -168,6 +168,8 @@ SignInEnd finish_mcp_sign_in(const SignInServices& services, GatewayLink* link, 
         return NotConnected(400, "This sign-in link is not valid any more. Go back to Tavro and start again.").end();
     forget_unknown_client(services.store, pending->grant.issuer,
                           refusal_in(services, *pending, parameter(query, "error").value_or("")));
+    // The window may wait for a later sign-in at this server by now, of which this one tells nothing.
+    if (pending->verifier.empty()) return NotConnected(200, kCancelled).end();
     if (refuses_lasting_access(*pending, query))
         if (auto next = ask_without_lasting_access(services, link, *pending)) return std::move(*next);
     auto end = connect(services, *pending, query);

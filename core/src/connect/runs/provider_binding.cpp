@@ -2,8 +2,10 @@
 
 #include <fmt/format.h>
 
+#include "connections/failures.h"
 #include "provider/mcp_calls.h"
 #include "provider/provider_call.h"
+#include "provider/requests.h"
 #include "runs/run_result.h"
 
 namespace tavro {
@@ -48,7 +50,7 @@ sandbox::HttpAnswer script_answer(McpToolAnswer answer) {
                        {"isError", answer.is_error}})};
 }
 
-sandbox::HttpAnswer answer_to(ProviderCallContext& context, const sandbox::HttpRequest& request, ListWatch* lists) {
+sandbox::HttpAnswer answer_to(ProviderCallContext& context, const sandbox::HttpRequest& request, ListWatch* lists) try {
     const Json query = request_part("query", request.query);
     const bool is_mcp = is_mcp_connector(context.snapshot.spec());
     if (is_mcp && request.method == "MCP") {
@@ -61,6 +63,14 @@ sandbox::HttpAnswer answer_to(ProviderCallContext& context, const sandbox::HttpR
     auto answer = provider_call(context, request.method, request.path, query, request.body);
     if (lists) lists->answered(ListPage::of(request, answer.text, answer.total));
     return script_answer(std::move(answer));
+} catch (const SessionRefused& refusal) {
+    throw sandbox::AnsweredFailure(refusal.what(), refusal.status);
+} catch (const McpRefusal& refusal) {
+    throw sandbox::AnsweredFailure(refusal.what(), refusal.status());
+} catch (const McpHttpFailure& failure) {
+    // Any other status is about the server's address, and not about what the script asked for.
+    if (!speaks_of_this_moment(failure.status)) throw;
+    throw sandbox::AnsweredFailure(failure.what(), failure.status);
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ void report_remote_run(ProviderCallContext& context, RunResult& result) {
     const bool from_window = sign_in_kind(snapshot.spec()) == SignInKind::mcp_oauth;
     const bool has_read = result.status == RunStatus::ok || result.status == RunStatus::partial;
     // This is read before the tools are listed, because that asks the server once more.
-    const bool unanswered = context.mcp.unanswered;
+    const bool unanswered = context.last_call == LastCall::unanswered;
     const auto tools = tools_to_compare(context);
     if (!tools && !from_window) return;
 

@@ -7,12 +7,14 @@
 
 #include "base/text.h"
 #include "connections/failures.h"
+#include "connections/last_runs.h"
 #include "connections/schedules.h"
 #include "definitions/whole_sight.h"
 #include "guard/errors.h"
 #include "policy/effective.h"
 #include "provider/provider_call.h"
 #include "provider/providers.h"
+#include "runs/run_log.h"
 #include "runs/stream_run.h"
 
 namespace tavro {
@@ -33,6 +35,8 @@ struct ConnectionRun {
     bool lasting = false;
     bool needs_sign_in = false;
     bool passing = false;
+    bool is_busy = false;         // somebody else runs the stream
+    std::string_view cause = {};  // of the refusal, as in connections/last_runs.h
 
     std::string status() const {
         if (!refusal) return std::string(status_word(result->status));
@@ -85,6 +89,10 @@ std::optional<ConnectionRun> run_connection(const RunServices& services, Store& 
     } catch (const SignInNeeded& refusal) {
         run.refusal = refusal.what();
         run.lasting = run.needs_sign_in = true;
+        run.cause = kNeedsSignIn;
+    } catch (const SignInOver& refusal) {
+        run.refusal = refusal.what();
+        run.cause = kNeedsSignIn;
     } catch (const ScheduleIsOff&) {
         return std::nullopt;
     } catch (const LastingRefusal& refusal) {
@@ -94,9 +102,11 @@ std::optional<ConnectionRun> run_connection(const RunServices& services, Store& 
         if (!busy.by_schedule && services.running.wait_until_free(store.workspace(), key, cancel))
             return run_connection(services, store, key, cancel);
         run.refusal = busy.what();
+        run.is_busy = true;
     } catch (const TemporaryFailure& failure) {
         run.refusal = failure.what();
         run.passing = true;
+        run.cause = kUnanswered;
     } catch (const Error& refusal) {
         run.refusal = refusal.what();
         run.passing = is_unfinished(refusal);
@@ -115,6 +125,9 @@ Json scheduled_run_job(const RunServices& services, Store& store, const DueSched
     for (const auto& connection : connections) {
         auto run = run_connection(services, store, {schedule.connector, schedule.stream, connection}, cancel);
         if (!run) break;
+        if (!run->result && !run->is_busy && !cancel.stop_requested())
+            record_refused_run(store, kScheduler, {schedule.connector, schedule.stream, connection}, *run->refusal,
+                               run->cause);
         runs.push_back(std::move(*run));
     }
     if (runs.empty()) throw ScheduleIsOff();

@@ -35,6 +35,10 @@ OpenedRun record_run_start(Store& store, const std::string& actor, const StreamK
 
 void record_run_end(Store& store, const std::string& actor, const RunResult& result);
 
+// A real run that nobody looks on to could not begin. Without an entry, the last good run would seem to be the last.
+void record_refused_run(Store& store, const std::string& actor, const StreamKey& key, std::string_view reason,
+                        std::string_view cause);
+
 // Whether an earlier full read missed nearly all rows of the stream's table too, and none has brought them since.
 bool rows_were_held_back(db::Connection& db, const StreamKey& key);
 

@@ -53,8 +53,9 @@ struct RunResult {
     std::vector<std::string> mapping_never_matched = {};
     std::vector<std::string> absent_fields = {};  // columns that keep their values, because no record has the field
     std::int64_t elapsed_ms = 0;
-    bool cut_short = false;  // by a cancel, the network or a provider that speaks only of this moment
-    HostNetStats net = {};   // what the connection sent meanwhile, whoever sent it
+    bool cut_short = false;       // by a cancel, the network or a provider that speaks only of this moment
+    std::string_view cause = {};  // of a failure, as in connections/last_runs.h; empty for any other
+    HostNetStats net = {};        // what the connection sent meanwhile, whoever sent it
 
     // After a real run only.
     bool stands_still = false;  // the code left a backlog, of which the next run would read the same again

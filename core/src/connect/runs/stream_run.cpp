@@ -10,6 +10,7 @@
 #include "base/json_view.h"
 #include "connections/connection_changes.h"
 #include "connections/connections.h"
+#include "connections/last_runs.h"
 #include "guard/errors.h"
 #include "guard/read.h"
 #include "provider/connection_check.h"
@@ -86,6 +87,23 @@ std::string beginning_after(const Watermark& watermark) {
 // A stored cursor, for the comparison with one that a record has.
 Json in_form_of(const Json& cursor, const std::string& stored) {
     return cursor.is_number() ? parse_json(stored).value_or(stored) : Json(stored);
+}
+
+// The status by which the service refuses the connection's secrets, where all its answers have that one. A service that
+// knows the caller may still refuse one stream with 403, so that alone counts only for secrets that it has never
+// accepted, and for a session, whose end many sites tell so. Without secrets, a remote MCP server asks for a sign-in,
+// and a web API for another definition.
+std::optional<int> refusal_of_secrets(Store& store, const ConnectionSnapshot& connection,
+                                      const sandbox::Outcome& script) {
+    const auto& answers = script.statuses;
+    if (answers.size() != 1 || (connection.secrets.empty() && !is_mcp_connector(connection.spec())))
+        return std::nullopt;
+    const int status = answers.begin()->first;
+    const auto was_accepted = [&] {
+        return !uses_session(connection.spec()) &&
+               is_accepted_connection(*store_reader(store), connection.connector.name, connection.connection);
+    };
+    return status == 401 || (status == 403 && !was_accepted()) ? std::optional(status) : std::nullopt;
 }
 
 // Owns a run's place among the running streams, its record and its result. Nothing that can fail stands between the
@@ -232,7 +250,8 @@ class Run {
         if (cancelled) script.complete = false;
         result_.status = cancelled ? RunStatus::cancelled : status_of_finished_run();
         result_.cut_short =
-            cancelled || (result_.status == RunStatus::failed && (query_refused_for_now_ || was_unanswered()));
+            cancelled || (result_.status == RunStatus::failed && (query_refused_for_now_ || may_pass_by_itself()));
+        result_.cause = result_.status == RunStatus::failed ? cause_of_failure() : "";
     }
 
     // A remote tool that answers with a sentence in place of its list has not lost all its records.
@@ -282,10 +301,24 @@ class Run {
         return result_.script.complete || request_.dry_run ? RunStatus::ok : RunStatus::partial;
     }
 
-    bool was_unanswered() const {
-        return context_.last_call != LastCall::answered ||
-               std::ranges::any_of(result_.script.statuses,
-                                   [](const auto& answers) { return speaks_of_this_moment(answers.first); });
+    bool has_answer(bool (*is_like)(int status)) const {
+        return std::ranges::any_of(result_.script.statuses,
+                                   [&](const auto& answers) { return is_like(answers.first); });
+    }
+
+    bool may_pass_by_itself() const {
+        return context_.last_call != LastCall::answered || has_answer(speaks_of_this_moment);
+    }
+
+    std::string_view cause_of_failure() const {
+        const auto& [connector, stream, connection] = request_.key;
+        // A person may have removed it meanwhile.
+        if (!find_connector(*store_reader(store_), connector)) return "";
+        if (refusal_of_secrets(store_, plan_.snapshot, result_.script) ||
+            known_refusal(context_.providers, store_, read_connection(store_, connector, connection)))
+            return kNeedsSignIn;
+        const auto is_unable = [](int status) { return status / 100 == 5; };
+        return context_.last_call != LastCall::answered || has_answer(is_unable) ? kUnanswered : "";
     }
 
     bool reads_everything() const { return is_full_read(before_.begins_anew(), result_.script); }
@@ -439,6 +472,7 @@ class Run {
         result_.status = RunStatus::failed;
         result_.script.complete = false;
         result_.script.error = context_.masked(error);
+        result_.cause = "";
         try {
             close_record();
         } catch (const Error& second) {
@@ -503,20 +537,16 @@ std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, const Caller&
     }
 }
 
-// What the answers tell of the connection's secrets. A service that knows the caller may still refuse one stream with
-// 403, so that alone counts only for secrets that it has never accepted.
 void note_secrets(Store& store, const ConnectionSnapshot& connection, const RunResult& result) {
     if (result.script.calls == 0) return;
     if (result.status == RunStatus::ok) return record_connection_works(store, connection);
-    const auto& answers = result.script.statuses;
-    if (connection.secrets.empty() || answers.size() != 1) return;
-    const int status = answers.begin()->first;
-    const auto was_accepted = [&] {
-        return is_accepted_connection(*store_reader(store), connection.connector.name, connection.connection);
-    };
-    if (status == 401 || (status == 403 && !was_accepted()))
+    // A browser shares its session again with every new cookie. That would count as the renewal of a refused one, and
+    // begin all runs anew.
+    if (connection.secrets.empty() || uses_session(connection.spec())) return;
+    if (const auto status = refusal_of_secrets(store, connection, result.script))
         record_connection_check(store, connection, CheckOutcome::refused,
-                                fmt::format("HTTP {}: the key was refused", status));
+                                fmt::format("HTTP {}: the {} was refused", *status,
+                                            needs_authorization(connection.spec()) ? "sign-in" : "key"));
 }
 
 }  // namespace

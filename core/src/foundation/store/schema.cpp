@@ -138,7 +138,7 @@ CREATE TABLE IF NOT EXISTS _tavro_mcp_probe(url TEXT PRIMARY KEY, at INTEGER NOT
 CREATE TABLE IF NOT EXISTS _tavro_mcp_clients(issuer TEXT PRIMARY KEY, client_id TEXT NOT NULL,
     client_secret TEXT);
 -- remote_mcp/pending_sign_ins.cpp: the sign-ins to remote MCP servers that are under way. expires is in Unix seconds;
--- iss_param says that the browser's return must name the issuer.
+-- iss_param says that the browser's return must name the issuer, and an empty verifier that the person has cancelled.
 CREATE TABLE IF NOT EXISTS _tavro_mcp_oauth_states(state_hash TEXT PRIMARY KEY, url TEXT NOT NULL,
     connector TEXT NOT NULL, issuer TEXT NOT NULL, verifier TEXT NOT NULL, client_id TEXT NOT NULL,
     client_secret TEXT, resource TEXT NOT NULL, token_endpoint TEXT NOT NULL,
@@ -587,6 +587,9 @@ CREATE INDEX _tavro_outbox_queues ON _tavro_outbox(
     coalesce(joined_by,requested_by,''), next_at, id) WHERE status='queued')sql");
 }
 
+// Why a run failed, where that is no fault of the connector (connections/last_runs.h).
+void note_causes_of_failures(db::Connection& db) { add_column(db, {"_tavro_connector_runs", "cause", "TEXT"}); }
+
 // meaning/batch.cpp: the rows that did not fit under the cap of passages, with the number that each still lacks; and
 // how many passages there are, which the triggers keep, since counting them takes long.
 constexpr const char* kRowsWithoutRoom = R"sql(
@@ -622,6 +625,13 @@ void note_rows_and_browsers(db::Connection& db) {
                            sql::ident(key.front()), sql::ident(table)),
                table);
     }
+}
+
+// By this the last runs of one account are found among those of all.
+void index_runs_by_account(db::Connection& db) {
+    db.batch(
+        "CREATE INDEX _tavro_connector_runs_account "
+        "ON _tavro_connector_runs(connector, stream, connection, status) WHERE dry_run=0");
 }
 
 struct Step {
@@ -670,7 +680,9 @@ constexpr Step kSteps[] = {
     {34, note_versions_of_checks},
     {35, note_scopes_of_sign_ins},
     {36, note_single_requests},
+    {37, note_causes_of_failures},
     {38, note_rows_and_browsers},
+    {39, index_runs_by_account, "the runs are not indexed by account"},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "net/answers.h"
 #include "provider/mcp_tools.h"
+#include "remote_mcp/pending_sign_ins.h"
 #include "remote_mcp/probe.h"
 #include "remote_mcp/server_connector.h"
 #include "remote_mcp/sign_in.h"
@@ -131,6 +132,10 @@ Answer mcp_action(AdministratorCall& call) {
     Store& store = call.store;
     const McpServerAccess remote{std::string(trim(call.body.text("url"))), call.body.text("token")};
     if (call.path[0] == "tools") return mcp_connector_refresh(server.providers, store, remote, server.stop.token());
+    if (call.path[0] == "cancel") {
+        cancel_mcp_sign_ins(store, remote.address);
+        return Json{{"cancelled", true}};
+    }
     if (call.path[0] == "keep") {
         return Json{{"connector", keep_mcp_server(server.providers.connectors, store, remote.address, remote.token,
                                                   server.stop.token())}};

@@ -298,7 +298,7 @@ Outcome take_choice(const Report& report) {
 }
 
 Outcome take_documentation(const Report& report) {
-    take_docs(report.session, report.result, report.call.runs.providers.http.local_addresses());
+    take_docs(report.session, report.result, report.call.runs.providers.connectors.rules.addresses);
     return {};
 }
 

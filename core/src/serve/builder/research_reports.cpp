@@ -88,14 +88,14 @@ bool is_wanted(const BuilderSession& session, std::string_view entity) {
 
 }  // namespace
 
-void take_docs(BuilderSession& session, JsonView result, net::LocalAddresses local) {
+void take_docs(BuilderSession& session, JsonView result, const AddressRule& addresses) {
     const auto docs_url = trimmed(result, "docs_url"), api_base_url = trimmed(result, "api_base_url");
     if (const auto fault = address_fault(docs_url)) {
         throw Error(fmt::format(
             "result.docs_url: the address of the LATEST official documentation of the API (https): {}", *fault));
     }
     if (!api_base_url.empty())
-        check_written_address(api_base_url, "result.api_base_url: where the API answers, or leave it out", local);
+        check_written_address(api_base_url, "result.api_base_url: where the API answers, or leave it out", addresses);
     const std::string version(first_chars(result.text("version"), 60));
     session.docs_url = docs_url;
     if (!api_base_url.empty()) session.state["api_base_url"] = api_base_url;

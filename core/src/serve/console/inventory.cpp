@@ -10,6 +10,7 @@
 #include "connections/schedules.h"
 #include "connectors/owned_tables.h"
 #include "db/sql.h"
+#include "definitions/placeholder_stream.h"
 #include "definitions/visible_streams.h"
 #include "definitions/whole_sight.h"
 #include "defs/checks.h"
@@ -33,10 +34,12 @@ Json node(std::string_view kind, std::string_view name) { return {{"kind", kind}
 // The tables, views, questions and checks of which the caller may know.
 class Known {
   public:
-    explicit Known(const Caller& caller) : caller_(caller), definitions_(caller) {}
+    explicit Known(const Caller& caller)
+        : caller_(caller), definitions_(caller), placeholders_(placeholder_tables(*store_reader(caller.store))) {}
 
     VisibleDefinitions& definitions() { return definitions_; }
     bool contains(std::string_view kind, const std::string& name) {
+        if ((kind == "table" || kind == "view") && placeholders_.contains(name)) return false;
         if (caller_.sees_everything()) return true;
         if (kind == "table") return caller_.sight().sees(name);
         const auto [found, is_new] = judged_.emplace(std::pair(kind, name), false);
@@ -61,6 +64,7 @@ class Known {
     const Caller& caller_;
     std::map<std::string, Json> view_columns_;
     VisibleDefinitions definitions_;
+    const std::set<std::string, std::less<>> placeholders_;
     std::map<std::pair<std::string, std::string>, bool> judged_;
 };
 
@@ -178,7 +182,7 @@ Json connector_entries(db::Connection& db, const Caller& caller, Room& room, Str
         Json streams = Json::array();
         for (const auto& stream : spec.streams) {
             const auto& table = stream.target_table;
-            if (!sight.sees(table)) continue;
+            if (is_placeholder(stream) || !sight.sees(table)) continue;
             if (!table.empty()) targets[table] = {{"connector", name}, {"stream", stream.name}};
             auto& entry = streams.emplace_back(stream_entry(db, spec, stream));
             if (!visible.shows(name, stream.name)) entry["last_status"] = nullptr;

@@ -13,6 +13,7 @@
 #include "connectors/connection_status.h"
 #include "console/activity.h"
 #include "console/inventory.h"
+#include "definitions/placeholder_stream.h"
 #include "definitions/whole_sight.h"
 #include "govern/policy_pages.h"
 #include "guard/row_count.h"
@@ -45,8 +46,9 @@ Json console_row_count(const Caller& caller, std::string_view table,
 Json tables_and_views(Store& store) {
     Json tables = Json::array();
     auto db = store_reader(store);
+    const auto placeholders = placeholder_tables(*db);
     for (auto& row : db->query("SELECT name, kind FROM _tavro_tables ORDER BY kind, name LIMIT 100"))
-        tables.push_back({{"name", row.text(0)}, {"kind", row.text(1)}});
+        if (!placeholders.contains(row.view(0))) tables.push_back({{"name", row.text(0)}, {"kind", row.text(1)}});
     return tables;
 }
 
@@ -83,7 +85,7 @@ Json connector_entry(db::Connection& db, const Sight& sight, const Connector& co
         stored_secrets.merge(connection_secrets(db, connector.name, code));
     }
     for (const auto& stream : spec.streams) {
-        if (!sight.sees(stream.target_table)) continue;
+        if (is_placeholder(stream) || !sight.sees(stream.target_table)) continue;
         streams.push_back({{"name", stream.name},
                            {"table", stream.target_table},
                            {"every_minutes", or_null(stream.schedule.every_minutes)}});

@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "catalog/visible.h"
 #include "connections/connections.h"
+#include "connections/last_runs.h"
 #include "connections/schedules.h"
 #include "connectors/owned_tables.h"
 #include "db/stored_times.h"
@@ -153,17 +154,22 @@ class KnownStreams {
     std::map<std::pair<std::string, std::string>, std::string_view> states_;
 };
 
-Json last_runs(db::Connection& db, const VisibleStreams& visible) {
+// The run that a stream is judged by: the last one, unless another account's last run did not bring everything.
+Json judged_run(db::Connection& db, const VisibleStreams& visible, const db::Statement& last) {
+    for (auto& run : last_runs(db, visible, last.view(0), last.view(1)))
+        if (!run["why"].is_null()) return {{"last_status", run["status"]}, {"last_run", run["at"]}};
+    return {{"last_status", last.json(2)}, {"last_run", last.json(3)}};
+}
+
+Json runs_of_streams(db::Connection& db, const VisibleStreams& visible) {
     const KnownStreams known(db);
     Json runs = Json::array();
     for (auto& row : db.query(kLastRuns)) {
         if (!visible.shows(row.text(0), row.text(1)) || !visible.shows_run(row.integer(4), row.view(5))) continue;
-        runs.push_back({{"connector", row.json(0)},
-                        {"stream", row.json(1)},
-                        {"last_status", row.json(2)},
-                        {"last_run", row.json(3)}});
+        auto& run = runs.emplace_back(Json{{"connector", row.json(0)}, {"stream", row.json(1)}});
+        run.update(judged_run(db, visible, row));
         const auto state = known.out_of_service(row.text(0), row.text(1));
-        if (!state.empty()) runs.back()["out_of_service"] = state;
+        if (!state.empty()) run["out_of_service"] = state;
     }
     return runs;
 }
@@ -273,7 +279,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
                                    [&](auto& from) { return stream_table_states(from, known.sight); });
     const Json sealed = sealed_tables(tables, parts, known);
     const auto checked = parts.read("checks", Checks(), [&](auto& from) { return checks(from, known); });
-    const auto runs = parts.read("runs", none, [&](auto& from) { return last_runs(from, {caller}); });
+    const auto runs = parts.read("runs", none, [&](auto& from) { return runs_of_streams(from, {caller}); });
     const auto ended = [&](RunStatus status) {
         return parts.read("runs", Names(), [&](auto& from) { return streams_left_with(status, from, {caller}); });
     };

@@ -151,6 +151,7 @@ Settings::Settings(const Environment& environment) {
     const bool for_tests = variables.is_one("TAVRO_ALLOW_LOCAL");
     local_addresses = for_tests ? net::LocalAddresses::allowed : net::LocalAddresses::refused;
     connectors = connector_settings(variables);
+    connectors.belong_to_application = parent != 0;
     writeback_tick = variables.time("TAVRO_WRITEBACK_TICK_MS", milliseconds(1s), 0ms, milliseconds(24h));
     builder_wait = variables.time("TAVRO_BUILDER_WAIT_MS", 28'000ms, 50ms, milliseconds::max());
 

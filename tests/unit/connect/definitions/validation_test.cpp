@@ -137,6 +137,14 @@ TEST_F(Validation, FillsInTheDefaultsOfEachSignIn) {
         EXPECT_EQ(json_text(stored(with_secret(changes))["auth"]), expected);
 }
 
+TEST_F(Validation, GivesNoAdviceThatNobodyCanFollow) {
+    const DefinitionRules rules{.addresses = {.can_be_changed = false}};
+    for (const char* address : {"http://127.0.0.1", "https://10.0.0.1"})
+        EXPECT_THAT(error_of([&] { validate_connector_spec(space, "shop", connector_spec(address), rules, {}); }),
+                    testing::Not(testing::HasSubstr("TAVRO_ALLOW_LOCAL")))
+            << address;
+}
+
 TEST_F(Validation, RefusesBadAddressesSignInsAndLimits) {
     const std::string address = "base_url: an https address without credentials";
     EXPECT_THAT(refusal("text"), StartsWith("spec: an object with `base_url`"));

@@ -269,6 +269,19 @@ TEST_F(SessionLanes, OnAPersonsOwnMachineTheirBrowserReadsForEachWorkspace) {
     EXPECT_EQ(member(read(), "status"), 200);
 }
 
+TEST_F(SessionLanes, ARunSaysThatItsSessionHasEnded) {
+    share();
+    choose("cloud");
+    provider.on("/items", Reply::json(Json::array()));
+    ASSERT_EQ(member(dry_run(), "status"), "ok");
+    provider.on("/items", Reply::status(302).header("location", "/login"));
+    define("const answer = ctx.http.get('/items'); if (!answer.json) throw answer.error", "{}", kSession);
+    EXPECT_EQ(members(dry_run(), {"status", "http_statuses"}), R"(["failed",{"401":1}])");
+    EXPECT_EQ(rows("SELECT cause FROM _tavro_connector_runs ORDER BY id DESC LIMIT 1"), "sign_in");
+    EXPECT_THAT(rows("SELECT error FROM _tavro_connector_runs ORDER BY id DESC LIMIT 1"),
+                HasSubstr("shares the session again"));
+}
+
 TEST_F(SessionLanes, AWriteGoesOutOnceAndIsNotJudged) {
     provider.otherwise(Reply::status(403));
     browser_answers(fetched(401, ""), fetched(200, ""));

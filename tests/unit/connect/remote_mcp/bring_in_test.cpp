@@ -4,6 +4,8 @@
 
 #include "base/text.h"
 #include "connections/schedules.h"
+#include "connectors/connection_status.h"
+#include "console/inventory.h"
 #include "remote_space.h"
 #include "runs/tool_records.h"
 #include "runs/tool_stream.h"
@@ -594,6 +596,24 @@ TEST_F(McpBringIn, AFailedDryRunKeepsTheStreamAndWritesNothing) {
     EXPECT_EQ(rows("SELECT dry_run FROM _tavro_connector_runs"), "1");
     EXPECT_EQ(bring_in()["rows_written"], 1);
     EXPECT_EQ(rows("SELECT version, json_array_length(spec, '$.streams') FROM _tavro_connectors"), "2,1");
+}
+
+TEST_F(McpBringIn, TheTableOfAServerWithoutToolsIsShownToNobodyAndGoesWithTheFirst) {
+    const auto tables = [&] { return rows("SELECT name FROM _tavro_tables ORDER BY name"); };
+    const auto shown = [&] {
+        const auto owner = Caller::administrator(store);
+        std::string names;
+        for (JsonView table : console_inventory(owner)["tables"]) names += table.text("name") + " ";
+        const auto connectors = connectors_overview(state.providers.connectors.tokens, owner);
+        for (JsonView stream : connectors["connectors"][0]["stream_list"]) names += stream.text("name") + " ";
+        return names;
+    };
+    sign_in();
+    EXPECT_EQ(tables(), "probe_s127_0_0_1 probe_s127_0_0_1_active");
+    EXPECT_EQ(shown(), "");
+    ASSERT_EQ(bring_in()["status"], "ok");
+    EXPECT_EQ(tables(), "mcp_s127_0_0_1_list_items mcp_s127_0_0_1_list_items_active");
+    EXPECT_EQ(shown(), "mcp_s127_0_0_1_list_items mcp_s127_0_0_1_list_items_active list_items ");
 }
 
 TEST_F(McpBringIn, WhatIsNoRecordInAListIsLeftOutOrToldOf) {

@@ -3,6 +3,7 @@
 #include <future>
 
 #include "base/text.h"
+#include "connectors/connection_status.h"
 #include "link/token_answer.h"
 #include "remote_mcp/pending_sign_ins.h"
 #include "remote_mcp/server_connector.h"
@@ -149,6 +150,17 @@ TEST_F(McpSignIn, EveryFailedReturnSpendsItsStateAndConnectsNothing) {
     execute("UPDATE _tavro_mcp_oauth_states SET expires=expires-601");
     EXPECT_THAT(callback(late + "&error=denied").body, HasSubstr("took too long"));
     EXPECT_EQ(rows("SELECT count(*) FROM _tavro_connectors"), "0");
+}
+
+TEST_F(McpSignIn, AfterACancelThePageThatIsStillOpenConnectsNothing) {
+    remote.require_sign_in();
+    const auto first = start_sign_in();
+    EXPECT_EQ(route(api::mcp_action, Json::object(), "cancel"), json(R"({"cancelled":true})"));
+    const auto second = start_sign_in();
+    EXPECT_THAT(callback(first).body, HasSubstr("The sign-in was cancelled. Nothing was connected."));
+    EXPECT_EQ(rows("SELECT count(*) FROM _tavro_connectors"), "0");
+    EXPECT_EQ(route(api::local_mcp_probe)["last"], nullptr) << "the window waits for the second one";
+    EXPECT_THAT(callback(second).body, HasSubstr("You're connected"));
 }
 
 TEST_F(McpSignIn, ARightThatItLacksIsAskedForAtTheNextOne) {
@@ -565,6 +577,37 @@ TEST_F(McpRefresh, ACallThatIsRefusedWithANewTokenTooIsNotRepeatedAgain) {
     EXPECT_THAT(bare_text(tools()), HasSubstr("refused the credentials (HTTP 401)"));
     EXPECT_EQ(remote.requests("/mcp").size(), 2);
     EXPECT_EQ(remote.requests("/token").size(), 1);
+}
+
+TEST_F(McpRefresh, ARunSaysWhetherTheServerWasSilentRefusedItOrLacksTheTool) {
+    sign_in();
+    ASSERT_EQ(bring_in()["status"], "ok");
+    const auto last = [&] {
+        return rows(
+            "SELECT coalesce(cause,'none') || ': ' || error FROM _tavro_connector_runs ORDER BY id DESC LIMIT 1");
+    };
+    const std::pair<Reply, const char*> cases[] = {
+        {Reply::drop(), "unanswered: .*could not be reached"},
+        {Reply::status(503), "unanswered: .*HTTP 503"},
+        {Reply::status(401), "sign_in: .*refused the credentials"},
+    };
+    for (const auto& [reply, expected] : cases) {
+        remote.on("/mcp", reply);
+        run_items();
+        EXPECT_THAT(last(), testing::ContainsRegex(expected));
+    }
+    const auto usual_limit = std::exchange(settings.connectors.mcp_timeout, std::chrono::milliseconds(300));
+    remote.on("/mcp", Reply::stream({": wait\n\n"}).header("content-type", "text/event-stream").then_silence());
+    run_items();
+    EXPECT_THAT(last(), testing::ContainsRegex("unanswered: .*did not answer in time"));
+    settings.connectors.mcp_timeout = usual_limit;
+    const auto overview = connectors_overview(state.providers.connectors.tokens, Caller::administrator(store));
+    EXPECT_EQ(overview["connectors"][0]["connections"][0]["state"], "refused");
+    remote.on("/mcp", [&](const KeptRequest& request) { return remote.answer(request); });
+    sign_in();
+    remote.tools = json(R"([{"name":"list_others"}])");
+    run_items();
+    EXPECT_THAT(last(), testing::ContainsRegex("none: .*the server has no tool 'list_items'"));
 }
 
 TEST_F(McpRefresh, OnlyARefusalAsksForANewSignIn) {

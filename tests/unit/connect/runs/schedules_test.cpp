@@ -157,7 +157,8 @@ TEST_F(Schedules, RunWithTheConnectionsThatAPersonChose) {
     tick();
     choose("items", std::nullopt);
     tick_when_due();
-    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0"), "b default b c default");
+    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0 ORDER BY id"),
+              "b default b c default");
 }
 
 TEST_F(Schedules, PauseWhenNoConnectionIsLeft) {
@@ -186,7 +187,7 @@ TEST_F(Schedules, PauseWhenNoConnectionIsLeft) {
     choose({});
     tick_when_due();
     EXPECT_EQ(outcome(), paused);
-    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0"), "b c");
+    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0 ORDER BY id"), "b c");
 }
 
 TEST_F(Schedules, PauseOnlyWhenEveryConnectionIsRefusedForGood) {
@@ -270,7 +271,7 @@ TEST_F(Schedules, ARefusedKeyIsToldAndAnotherOneRunsAtOnce) {
     EXPECT_EQ(state_of(), "refused");
     EXPECT_EQ(overview()["connections"][0]["check"]["detail"], "HTTP 401: the key was refused");
     const auto run = overview()["stream_list"][0]["runs"][0];
-    EXPECT_EQ(members(run, {"status", "unanswered", "running"}), R"(["failed",false,false])");
+    EXPECT_EQ(members(run, {"status", "cause", "running"}), R"(["failed","sign_in",false])");
     EXPECT_THAT(run["why"].get<std::string>(), StartsWith("HTTP 401"));
     EXPECT_TRUE(run["since"].is_string() && run["last_ok"].is_string());
 
@@ -281,6 +282,53 @@ TEST_F(Schedules, ARefusedKeyIsToldAndAnotherOneRunsAtOnce) {
     EXPECT_EQ(tick(), 1U);
     EXPECT_EQ(state_of(), "works");
     EXPECT_EQ(overview()["stream_list"][0]["runs"][0]["why"], nullptr);
+}
+
+TEST_F(Schedules, AnAccountThatIsAlwaysRefusedHasNoGoodLastRun) {
+    const auto runs = [&] {
+        const auto crm = connectors_overview(state.providers.connectors.tokens, Caller::administrator(store));
+        return crm["connectors"][0]["stream_list"][0]["runs"];
+    };
+    const auto judged = [&] { return call("workspace_health")["connector_streams"][0]["last_status"]; };
+    prepare("ctx.emit({id: 1})", kHourly);
+    connect("b");
+    enable();
+    tick();
+    EXPECT_EQ(judged(), "ok");
+    execute("UPDATE _tavro_connector_secrets SET vals='{}' WHERE connection='b'");
+    tick_when_due();
+    tick_when_due();
+    EXPECT_EQ(members(runs()[0], {"connection", "status", "cause"}), R"(["b","failed","sign_in"])");
+    EXPECT_THAT(runs()[0]["why"].get<std::string>(), StartsWith("missing secrets for connector 'crm'"));
+    EXPECT_EQ(members(runs()[1], {"connection", "status", "why"}), R"(["default","ok",null])");
+    EXPECT_EQ(judged(), "failed");
+    EXPECT_THAT(call("workspace_health")["problems"].dump(), HasSubstr("shows why: crm.items (connection b)"));
+
+    connect("b");
+    tick_when_due();
+    EXPECT_EQ(runs()[0]["status"], "ok");
+    EXPECT_EQ(judged(), "ok");
+}
+
+TEST_F(Schedules, OnlySilenceAndA5xxAreNoAnswer) {
+    const auto last = [&] {
+        const auto crm = connectors_overview(state.providers.connectors.tokens, Caller::administrator(store));
+        return members(crm["connectors"][0]["stream_list"][0]["runs"][0], {"cause", "why"});
+    };
+    provider.on("/items", Reply::json(Json::array()));
+    prepare(kPages);
+    const std::pair<Reply, const char*> cases[] = {
+        {Reply::drop(), R"(["unanswered","request failed)"},
+        {Reply::status(503), R"(["unanswered","HTTP 503)"},
+        {Reply::status(400), R"([null,"HTTP 400)"},
+        {Reply::text(std::string(8'000'001, ' ')), R"([null,"the answer is longer than 8,000,000 bytes)"},
+        {Reply::status(401), R"(["sign_in","HTTP 401)"},
+    };
+    for (const auto& [reply, expected] : cases) {
+        provider.on("/items", reply);
+        run();
+        EXPECT_THAT(last(), StartsWith(expected));
+    }
 }
 
 TEST_F(Schedules, ASessionThatABrowserSharesAgainStartsNoRun) {
@@ -472,7 +520,7 @@ TEST_F(Schedules, AJobRunsNoCodeThatNobodyEnabled) {
     prepare("ctx.emit({id: 'unapproved'})", kHourly);
     first.release();
     finish(jobs);
-    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0"), "a");
+    EXPECT_EQ(rows("SELECT connection FROM _tavro_connector_runs WHERE dry_run=0 ORDER BY id"), "a");
     EXPECT_EQ(outcome(),
               R"([false,"ok","the dry run was clean: an administrator enables the schedule in the console"])");
 }

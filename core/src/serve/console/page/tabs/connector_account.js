@@ -1,5 +1,6 @@
 // One connector's accounts: the choice of one, its secrets, and the sign-in at the provider.
 
+import { savedWords } from "@tavro/ui/connection.js";
 import { el, fill } from "@tavro/ui/dom.js";
 import { Failure } from "@tavro/ui/server.js";
 import { localTime } from "@tavro/ui/text.js";
@@ -110,6 +111,16 @@ function secretField(secret) {
     return { name: secret.name, control, showState, element: el("label", { class: "field" }, title, help, control) };
 }
 
+// Whoever has just entered a key is told at once whether the service takes it.
+async function tellSaved(space, { name, needs, secrets, connections }, connection, known) {
+    const isWhole = secrets.every((secret) => secret.optional || known.has(secret.name));
+    const check = needs === "secrets" && isWhole &&
+        await space.api.post("/connections", { action: "check", connector: name, connection });
+    if (!check.checked) return toast("Secrets saved (never shown again)");
+    const label = connections.find((row) => row.connection === connection)?.label ?? connection;
+    toast(...savedWords(label === "default" ? name : label, check));
+}
+
 function secretsPart(space, connector, account) {
     const fields = connector.secrets.map(secretField);
     const stored = new Map(connector.connections.map(({ connection, secrets }) =>
@@ -125,12 +136,13 @@ function secretsPart(space, connector, account) {
         const connection = account.chosen();
         if (!connection) throw new Failure("Give the new account a code");
         await space.api.put(path`/connectors/${connector.name}/secrets`, { values, connection });
-        toast("Secrets saved (never shown again)");
         space.memory.set(accountKey(connector), connection);
         // What was typed meanwhile is not saved, so it stays.
         for (const { name, control } of typed) if (control.value === values[name]) control.value = "";
-        stored.set(connection, new Set([...stored.get(connection) ?? [], ...Object.keys(values)]));
+        const known = new Set([...stored.get(connection) ?? [], ...Object.keys(values)]);
+        stored.set(connection, known);
         showStates();
+        await tellSaved(space, connector, connection, known);
         return space.reload;
     };
     account.onChoice(showStates);

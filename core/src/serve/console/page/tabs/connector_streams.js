@@ -21,7 +21,9 @@ function scheduleText({ every_minutes: minutes, enabled, paused_reason: reason }
 
 function lastRunText({ runs }) {
     if (runs.some((run) => run.running)) return "running now";
-    const [last] = runs.toSorted((one, other) => other.at.localeCompare(one.at));
+    const newest = runs.toSorted((one, other) => other.at.localeCompare(one.at));
+    // One account may fail while the others bring everything.
+    const last = newest.find((run) => run.why) ?? newest[0];
     return last ? `last: ${last.status} ${localTime(last.at)}` : "never run";
 }
 

@@ -39,10 +39,13 @@ function refusedNote(space, connector, row) {
     const streams = failingStreams(connector, row.connection);
     const runs = streams.flatMap((stream) => stream.runs.filter((run) => run.connection === row.connection));
     const account = connector.connections.length > 1 ? `${row.label}: ` : "";
+    const refusal = row.check?.ok === false && row.check.detail;
+    const why = refusal || runs.find((run) => run.cause === "sign_in")?.why || connectionWords(row).text;
     const mend = connector.login_host && connector.auth === "oauth2"
         ? button("Sign in again", () => signIn(space, connector, row.connection), { look: "primary" })
-        : connector.secrets.length > 0 && button("Enter a new key", () => toSecrets(connector, row), { look: "primary" });
-    return troubleNote(`${account}${row.check?.detail ?? connectionWords(row).text}`,
+        : connector.secrets.length > 0 && button(row.state === "missing" ? "Enter the key" : "Enter a new key",
+            () => toSecrets(connector, row), { look: "primary" });
+    return troubleNote(`${account}${why}`,
         [sinceLine(runs), streams.length > 0 && muted(`Waiting for it: ${streams.map(({ name }) => name).join(", ")}.`)],
         mend);
 }
@@ -51,10 +54,11 @@ function failedNote(space, connector, stream, run) {
     const { name, every_minutes: minutes, enabled, tried, next_run: next } = stream;
     const runNow = minutes && tried && button("Run now", () => switchSchedule(space, connector, stream, true));
     const mend = ask(space, "Ask Claude to mend it", mendRequest(connector, stream, run));
-    const title = run.unanswered ? `${name}: the service could not answer` : `${name}: ${run.why}`;
+    const isAway = run.cause === "unanswered";
+    const title = isAway ? `${name}: the service could not answer` : `${name}: ${run.why}`;
     return troubleNote(title,
-        [run.unanswered && muted(run.why), sinceLine([run]), enabled && muted(`It runs again at ${localTime(next)}.`)],
-        !run.unanswered && mend, runNow);
+        [isAway && muted(run.why), sinceLine([run]), enabled && muted(`It runs again at ${localTime(next)}.`)],
+        !isAway && mend, runNow);
 }
 
 export function troubleNotes(space, connector) {

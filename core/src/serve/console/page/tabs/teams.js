@@ -51,15 +51,24 @@ function rowsText({ grow, every, before, after }) {
     return `${after === 0 ? "no row" : `only ${rowsOf(after)}`}, in place of ${every ? all(before) : before}`;
 }
 
-function changeText({ table, rows, opens, closes, masks, unmasks }) {
-    const parts = [
-        rows && rowsText(rows),
-        opens.length > 0 && `also ${someOf(opens)}`,
-        closes.length > 0 && `without ${someOf(closes)}`,
-        unmasks.length > 0 && `${someOf(unmasks)} in full`,
-        masks.length > 0 && `${someOf(masks)} only masked`,
-    ];
-    return `${table}: ${parts.filter(Boolean).join("; ")}`;
+// What team_preview says of columns, in the order in which people are told.
+const COLUMNS = {
+    opens: (names) => `also ${names}`,
+    opens_in_some_rows: (names) => `also ${names}, in some rows`,
+    opens_masked: (names) => `also ${names}, masked`,
+    closes: (names) => `without ${names}`,
+    unmasks: (names) => `${names} in full`,
+    unmasks_some_rows: (names) => `${names} in full in some rows`,
+    unmasks_more_rows: (names) => `${names} in full in more rows`,
+    unmasks_fewer_rows: (names) => `${names} in full in fewer rows`,
+    masks: (names) => `${names} only masked`,
+    masks_new_rows: (names) => `${names} not in full in the new ones`,
+    masks_otherwise: (names) => `${names} masked differently`,
+};
+
+function changeText({ table, rows, columns }) {
+    const parts = Object.entries(COLUMNS).map(([change, text]) => columns[change] && text(someOf(columns[change])));
+    return `${table}: ${[rows && rowsText(rows), ...parts].filter(Boolean).join("; ")}`;
 }
 
 function tablesText({ people, opens, closes, sees }) {

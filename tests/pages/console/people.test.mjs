@@ -197,7 +197,7 @@ consoleTest("who gains rows is asked about, and their card names the policies", 
     const people = await ui.tab("People and rights");
     await expectText(people, /Whoever is added reads all data until a policy binds them\./);
     await expectText(ui.card("cy@example.org"), /policy fjord.*They see only what these policies show: fjord/s);
-    await expectText(ui.card("owner@example.com"), /No policy binds them/);
+    await expectText(ui.card("owner@example.com"), /No team’s policy binds them/);
 
     const section = await ui.tab("Teams");
     await section.getByLabel("Team name").fill("Norden");
@@ -212,6 +212,30 @@ consoleTest("who gains rows is asked about, and their card names the policies", 
     await whenAsked(page, gains, "yes", () => press(section, "Save team"));
     await ui.tab("People and rights");
     await expectText(ui.card("cy@example.org"), /2 policies.*what these policies show: finance, fjord/s);
+});
+
+consoleTest("who gains the values of a column in some rows is asked about too", async ({ ui, page, server }) => {
+    await createCustomers(server);
+    const teams = {
+        Staff: { columns: { id: "allow" } },
+        North: { rows: "region='north'", columns: { id: "allow", email: "allow", name: { mask: "initial" } } },
+        South: { rows: "region='south'", columns: { id: "allow", email: "allow", name: "allow" } },
+    };
+    for (const [principal, customers] of Object.entries(teams)) {
+        await server.admin("PUT", `/teams/${principal}`, { members: principal === "South" ? [] : ["cy@example.org"] });
+        await approve(server, await requestPolicy(server, { name: principal, principal, tables: { customers } }));
+    }
+    const ofAgent = { name: "chats", kind: "client", principal: "chat", tables: { customers: "hide" } };
+    await approve(server, await requestPolicy(server, ofAgent));
+    await ui.open();
+    await expectText(await ui.tab("People and rights"), /Whoever comes through chat may see less than their card says/);
+    const section = await ui.tab("Teams");
+    await section.getByLabel("Team name").fill("South");
+    await section.getByLabel("Members").fill("cy@example.org");
+    const gains = "Save South?\n\nFor cy@example.org this changes:\n" +
+        "• customers: name in full in some rows; email in full in more rows";
+    await whenAsked(page, gains, "yes", () => press(section, "Save team"));
+    await ui.toast("Saved South");
 });
 
 consoleTest("saving one card keeps what is not saved yet in the others", async ({ ui, server }) => {

@@ -1,6 +1,6 @@
 import { listChanges, savedText } from "@tavro/ui/conflict.js";
 import { Failure } from "@tavro/ui/server.js";
-import { namesIn } from "@tavro/ui/text.js";
+import { namesIn, someOf } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 import { agreed } from "@tavro/ui/visible.js";
 
@@ -80,16 +80,24 @@ async function addPeople(space, emails) {
     toast(`Added ${added.join(", ")}`);
 }
 
+const inForce = (policies) => policies.filter(({ active_version: active, retired }) => active && !retired);
+
 // The names of the policies in force for the teams that the person is in.
 function policiesOf(email, teams, policies) {
     const names = teams.filter(({ members }) => members.includes(email)).map(({ policy }) => policy);
-    const binding = policies.filter(({ name, active_version: active }) => active && names.includes(name));
-    return binding.map(({ name }) => name);
+    return inForce(policies).map(({ name }) => name).filter((name) => names.includes(name));
 }
 
 function policyLine(policies) {
-    if (policies.length === 0) return muted("No policy binds them: only “Hidden” keeps data from them.");
+    if (policies.length === 0) return muted("No team’s policy binds them: only “Hidden” keeps data from them.");
     return muted("They see only what these policies show: ", strong(policies.join(", ")));
+}
+
+// Such policies bind people by the agent that they use, whatever their card says.
+function agentsLine(policies) {
+    const agents = inForce(policies).filter(({ kind }) => kind === "client").map(({ principal }) => principal);
+    return agents.length > 0 && muted(`Whoever comes through ${someOf(agents)} may see less than their card says, ` +
+        "because a policy binds that agent.");
 }
 
 function personCard(space, { email, rights, hidden }, policies, open) {
@@ -165,6 +173,7 @@ export const peopleTab = {
         const [{ teams }, { policies }] = await Promise.all([space.api.get("/teams"), space.api.get("/policies")]);
         return [
             muted(Object.entries(RIGHTS).map(([right, meaning]) => [strong(right), `: ${meaning}. `])),
+            agentsLine(policies),
             addCard(space),
             listed(space).map((person, _, { length }) =>
                 personCard(space, person, policiesOf(person.email, teams, policies),

@@ -66,6 +66,7 @@ TEST_F(Registry, KnowsWhatPeopleCallAWorkspace) {
     registry.keep_given_names({named("buro", "Büro Größe & Söhne"), named("shop", "Shop"), named("elsewhere", "Far")});
     // The list of another account on the same machine.
     registry.keep_given_names({named("shop-2", "Shop"), named("beta", ""), "no object"});
+    registry.keep_given_names({named("beta", std::string(10'000, 'B').c_str())});
     EXPECT_EQ(registry.called("w_buro"), "Büro Größe & Söhne");
     EXPECT_EQ(registry.called("w_beta"), "beta");
     for (const auto* name : {"default", "w_other"}) EXPECT_EQ(registry.called(name), name);

@@ -113,7 +113,8 @@ Json SightChanges::rows_change(const std::string& table, Shown& before, Shown& a
 Json SightChanges::table_change(const std::string& table, Shown& before, Shown& after, bool is_counted) {
     const auto &had = before.tables.at(table), &has = after.tables.at(table);
     auto rows = rows_change(table, before, after, is_counted);
-    const bool more_rows = !rows.is_null() && rows["grow"] == true;
+    const bool same_number = !rows.is_null() && rows["before"].is_number() && rows["before"] == rows["after"];
+    const bool more_rows = !rows.is_null() && rows["grow"] == true && !same_number;
     Json columns = Json::object();
     for (const auto& name : after.policy.tables.at(table)) {
         if (name.starts_with('_') || !asking_.sight().sees(table, name)) continue;

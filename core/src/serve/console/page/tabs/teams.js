@@ -35,20 +35,19 @@ const findTeam = (teams, name) => teams.find(({ team }) => team === name);
 
 const peopleText = (people) => (people.length === 1 ? people[0] : `${people.length} people`);
 
-// A count is a number, a text like "more than 1,000", or null.
-const rowsOf = (count) => (typeof count === "number" ? counted(count, "row") : `${count} rows`);
-
-// "all 60 rows, in place of 12"
+// "all 60 rows, in place of 12". A count is a number, a text like "more than 1,000", or null. Only numbers compare: one
+// table may be counted further than the other.
 function rowsText({ grow, every, before, after }) {
-    const all = (count) => (typeof count === "number" ? `all ${count}` : "all");
-    if (before === null || after === null || before === after) {
-        if (every) return grow ? "all rows, in place of chosen ones" : "only chosen rows, in place of all";
-        // Another rule may choose the same rows today, and others tomorrow.
-        if (before === after && after > 0) return `the same ${rowsOf(after)}, chosen by ${grow ? "more" : "fewer"} rules`;
-        return grow ? "a wider choice of rows" : "a narrower choice of rows";
+    const [fewer, more] = grow ? [before, after] : [after, before];
+    const all = Number.isInteger(more) ? `all ${more}` : "all";
+    if (Number.isInteger(fewer) && (every || Number.isInteger(more)) && fewer !== more) {
+        if (grow) return `${every ? `${all} rows` : counted(more, "row")}, in place of ${fewer || "none"}`;
+        return `${fewer > 0 ? `only ${counted(fewer, "row")}` : "no row"}, in place of ${every ? all : more}`;
     }
-    if (grow) return `${every ? `${all(after)} rows` : rowsOf(after)}, in place of ${before || "none"}`;
-    return `${after === 0 ? "no row" : `only ${rowsOf(after)}`}, in place of ${every ? all(before) : before}`;
+    if (every) return grow ? "all rows, in place of chosen ones" : "only chosen rows, in place of all";
+    // Another rule may choose the same rows today, and others tomorrow.
+    if (fewer === more && fewer > 0) return `the same ${counted(more, "row")}, chosen by ${grow ? "more" : "fewer"} rules`;
+    return grow ? "a wider choice of rows" : "a narrower choice of rows";
 }
 
 // What team_preview says of columns, in the order in which people are told.

@@ -46,7 +46,8 @@ function rowsText({ grow, every, before, after }) {
     }
     if (every) return grow ? "all rows, in place of chosen ones" : "only chosen rows, in place of all";
     // Another rule may choose the same rows today, and others tomorrow.
-    if (fewer === more && fewer > 0) return `the same ${counted(more, "row")}, chosen by ${grow ? "more" : "fewer"} rules`;
+    if (fewer === more && fewer > 0)
+        return `the same ${counted(more, "row")}, chosen by ${grow ? "more" : "fewer"} rules`;
     return grow ? "a wider choice of rows" : "a narrower choice of rows";
 }
 

@@ -198,7 +198,7 @@ consoleTest("who gains rows is asked about, and their card names the policies", 
     const people = await ui.tab("People and rights");
     await expectText(people, /Whoever is added reads all data until a policy binds them\./);
     await expectText(ui.card("cy@example.org"), /policy fjord.*They see only what these policies show: fjord/s);
-    await expectText(ui.card("owner@example.com"), /No team’s policy binds them/);
+    await expectText(ui.card("owner@example.com"), /No policy binds them/);
 
     const section = await ui.tab("Teams");
     await section.getByLabel("Team name").fill("Norden");

@@ -41,11 +41,11 @@ Json team_change(const Caller& caller, const std::string& name, const ListChange
 //
 //   {people, opens, closes, changes: [{table, rows: {grow, every, before, after}, columns: {change: [names]}}], sees}
 //
-// `opens`, `closes` and `sees` name tables, and `sees` is null where no team's policy would bind those people.
-// `changes` are those in the tables that they see before and after. `rows` is null for the same rows. It tells whether
-// they see more of them then, whether one of both times it is every row, and how many rows they are: a number, "more
-// than 1,000", or null, as in all but the first eight tables. What a column's change can be stands in
-// sight_changes.cpp.
+// `opens`, `closes` and `sees` name tables, and `sees` is null where no policy would bind those people. `changes` are
+// those in the tables that they see before and after. What a column's change can be stands in sight_changes.cpp, and
+// only the first eight tables have numbers of rows. `rows` is null for the same rows.
+// It tells whether they see more of them then, whether one of both times it is every row, and how many rows they are:
+// a number, "more than 1,000", or null.
 Json team_preview(const Caller& caller, const std::string& name, const ListChanges& members);
 // Saves a team on behalf of the outside directory, linked or not. Without a link, the stored one is removed.
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link);

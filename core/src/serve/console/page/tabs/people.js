@@ -80,24 +80,16 @@ async function addPeople(space, emails) {
     toast(`Added ${added.join(", ")}`);
 }
 
-const inForce = (policies) => policies.filter(({ active_version: active, retired }) => active && !retired);
-
 // The names of the policies in force for the teams that the person is in.
 function policiesOf(email, teams, policies) {
     const names = teams.filter(({ members }) => members.includes(email)).map(({ policy }) => policy);
-    return inForce(policies).map(({ name }) => name).filter((name) => names.includes(name));
+    const binding = policies.filter(({ name, active_version: active }) => active && names.includes(name));
+    return binding.map(({ name }) => name);
 }
 
 function policyLine(policies) {
-    if (policies.length === 0) return muted("No team’s policy binds them: only “Hidden” keeps data from them.");
+    if (policies.length === 0) return muted("No policy binds them: only “Hidden” keeps data from them.");
     return muted("They see only what these policies show: ", strong(policies.join(", ")));
-}
-
-// Such policies bind people by the agent that they use, whatever their card says.
-function agentsLine(policies) {
-    const agents = inForce(policies).filter(({ kind }) => kind === "client").map(({ principal }) => principal);
-    return agents.length > 0 && muted(`Whoever comes through ${someOf(agents)} may see less than their card says, ` +
-        "because a policy binds that agent.");
 }
 
 function personCard(space, { email, rights, hidden }, policies, open) {
@@ -116,6 +108,14 @@ function personCard(space, { email, rights, hidden }, policies, open) {
         storedForm([held.element, field("Hidden:", hiddenField)], "Save", save),
         policyLine(policies),
         inline(button("Remove", () => removePerson(space, email), { look: "small quiet danger" })));
+}
+
+// The policies of agents bind whoever uses them, beside what the people's cards say.
+function agentsLine(policies) {
+    const inForce = policies.filter(({ kind, active_version: active }) => kind === "client" && active);
+    const agents = inForce.map(({ principal }) => principal);
+    return agents.length > 0 && muted(`Whoever comes through ${someOf(agents)} may see less than their card says, ` +
+        "because a policy binds that agent.");
 }
 
 // The field is free for the next person at once, and they are added one after the other.

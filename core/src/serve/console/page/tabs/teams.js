@@ -40,14 +40,14 @@ const peopleText = (people) => (people.length === 1 ? people[0] : `${people.leng
 function rowsText({ grow, every, before, after }) {
     const [fewer, more] = grow ? [before, after] : [after, before];
     const all = Number.isInteger(more) ? `all ${more}` : "all";
+    const [fewerRows, moreRows] = [fewer, more].map((count) => counted(count, "row"));
     if (Number.isInteger(fewer) && (every || Number.isInteger(more)) && fewer !== more) {
-        if (grow) return `${every ? `${all} rows` : counted(more, "row")}, in place of ${fewer || "none"}`;
-        return `${fewer > 0 ? `only ${counted(fewer, "row")}` : "no row"}, in place of ${every ? all : more}`;
+        if (grow) return `${every ? `${all} rows` : moreRows}, in place of ${fewer || "none"}`;
+        return `${fewer > 0 ? `only ${fewerRows}` : "no row"}, in place of ${every ? all : more}`;
     }
     if (every) return grow ? "all rows, in place of chosen ones" : "only chosen rows, in place of all";
     // Another rule may choose the same rows today, and others tomorrow.
-    if (fewer === more && fewer > 0)
-        return `the same ${counted(more, "row")}, chosen by ${grow ? "more" : "fewer"} rules`;
+    if (fewer === more && fewer > 0) return `the same ${moreRows}, chosen by ${grow ? "more" : "fewer"} rules`;
     return grow ? "a wider choice of rows" : "a narrower choice of rows";
 }
 

@@ -287,5 +287,6 @@ consoleTest("what the provider refused is corrected, and what a pause held back 
     const { entries } = await server.tool("outbox_list", { status: "failed" });
     const held = entries.filter(({ error }) => /^write-back is not enabled/.test(error)).map((one) => one.outbox_id);
     for (const id of held) await server.tool("outbox_retry", { outbox_id: id });
-    for (const id of held) await eventually(async () => await statusOf(id) === "done");
+    await expectText(card, /^(?!.*Write-back was off)/s);
+    for (const id of held) assert.equal(await statusOf(id), "done");
 });

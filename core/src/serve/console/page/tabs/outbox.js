@@ -133,7 +133,7 @@ function tellEnd(entry) {
 }
 
 // Shows what is stuck in one part of the page and the other entries in another, and looks again as long as one of them is
-// on its way.
+// on its way, or an agent may mend it.
 export class Outbox {
     #space;
     #stuck = new Region();
@@ -193,7 +193,8 @@ export class Outbox {
     async #follow() {
         const look = ++this.#looks;
         const state = (entries) => JSON.stringify(entries.map(({ id, status, error }) => [id, status, error]));
-        for (let pause = FIRST_LOOK_MS; this.#entries.some(isOnItsWay); pause = Math.min(2 * pause, LONGEST_PAUSE_MS)) {
+        const isOpen = (entry) => isStuck(entry) || isOnItsWay(entry);
+        for (let pause = FIRST_LOOK_MS; this.#entries.some(isOpen); pause = Math.min(2 * pause, LONGEST_PAUSE_MS)) {
             await sleep(pause);
             if (look !== this.#looks || !this.#isAwaited()) return;
             const { outbox } = await this.#space.api.get("/writeback").catch(() => ({ outbox: this.#entries }));

@@ -23,7 +23,8 @@ consoleTest("an entry leads to the rows that it changed, with their old values",
 
 consoleTest("a figure's name leads to why it has changed", async ({ ui, server }) => {
     await createCustomers(server);
-    await server.tool("question_define", { name: "reach", base: "SELECT id FROM customers", measures: { all: "count(*)" } });
+    const question = { name: "reach", base: "SELECT id FROM customers", measures: { all: "count(*)" } };
+    await server.tool("question_define", question);
     const { file } = await server.tool("file_put", { name: "new.csv", text: "id,name\n3,Cy\n" });
     const load = { file, table: "customers", key_columns: ["id"] };
     for (const dry_run of [true, false]) await server.tool("import_run", { ...load, dry_run });

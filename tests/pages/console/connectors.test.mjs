@@ -259,10 +259,13 @@ consoleTest("what the provider refused is corrected, and what a pause held back 
     await ui.open();
     const section = await ui.tab("Write-back");
     const card = ui.card("Waiting for your decision");
-    const statusOf = async (id) => (await server.tool("outbox_list")).entries.find((one) => one.outbox_id === id).status;
+    async function statusOf(id) {
+        const { entries } = await server.tool("outbox_list");
+        return entries.find((entry) => entry.outbox_id === id).status;
+    }
 
     // What an agent does whom the page's sentence asks.
-    assert.match(await requestIn(card, "Ask Claude to correct it"), /the outbox_id 2, .*correct the row with sql_execute/);
+    assert.match(await requestIn(card, "Ask Claude to correct it"), /outbox_id 2, .*correct the row with sql_execute/);
     const reply = gate();
     provider.on("/update", async (request) => {
         await reply.released;

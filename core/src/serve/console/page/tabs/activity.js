@@ -30,8 +30,8 @@ function shownSummary(summary) {
 function askForFigure(space, { tool, outcome, summary }) {
     if (outcome === "refused" || (tool !== "question_define" && tool !== "question_run")) return null;
     return el("div", {}, ask(space, "Why did it change?",
-        `find out why the question "${summary}" gives another figure than before. Ask me which one I noted, and when. ` +
-        "Compare it with the recorded ones (question_history), and show me the rows that have changed since, with " +
+        `find out why the question "${summary}" gives another figure than before. Ask me which one I noted, and ` +
+        "when. Compare it with the recorded ones (question_history), and show me the rows that have changed since, with " +
         "their old and new values (table_history).", "quiet small link"));
 }
 
@@ -83,7 +83,7 @@ function draw(space) {
     };
     find("");
     return card("Latest actions",
-        searchField("Table, person, connector or day", "", find),
+        searchField("Table, figure, person, connector or day", "", find),
         checkbox("Also show what people under an access policy have read", withReads),
         list.element);
 }

@@ -77,7 +77,7 @@ function lossBy(action, entry) {
 
 // What the server wrote when it held the change back names a state that may have passed.
 function reasonOf(entry) {
-    if (wasHeldBack(entry)) return "Write-back was off when this change was due. “Retry” sends it once write-back is on.";
+    if (wasHeldBack(entry)) return "Write-back was off when this change was due. “Retry” sends it once that is on.";
     if (statusOf(entry) !== "conflict") return entry.error;
     return entry.is_deleted_there ? "This record was deleted at the provider meanwhile."
         : "Somebody changed this record at the provider meanwhile.";
@@ -240,16 +240,16 @@ export class Outbox {
     #correction(entry) {
         if (statusOf(entry) !== "failed" || wasHeldBack(entry)) return null;
         return inline(ask(this.#space, "Ask Claude to correct it",
-            `the change with the outbox_id ${entry.id}, in the table "${entry.table}", has failed (outbox_list). Tell me ` +
-            "why, ask me for the right value, and correct the row with sql_execute, which sends it again."));
+            `the change with the outbox_id ${entry.id}, in the table "${entry.table}", has failed (outbox_list). ` +
+            "Tell me why, ask me for the right value, and correct the row with sql_execute, which sends it again."));
     }
 
     // A pause may hold back more changes than a person wants to send one by one.
     #heldBack() {
         const count = this.#entries.filter(wasHeldBack).length;
         return count > 1 && inline(ask(this.#space, `Ask Claude to send the ${count} that were held back`,
-            "show me the changes that failed because write-back was off (outbox_list). Once I agree, and write-back is " +
-            "on (connector_write_status), send them again (outbox_retry)."));
+            "show me the changes that failed because write-back was off (outbox_list). Once I agree, and write-back " +
+            "is on (connector_write_status), send them again (outbox_retry)."));
     }
 
     #stuckCard() {

@@ -49,6 +49,13 @@ export function failingStreams({ stream_list: streams }, connection) {
     return (streams ?? []).filter((stream) => runsOf(stream).some(fails));
 }
 
+// A run is under way, or is about to begin.
+export function isRunning(stream) {
+    const { enabled, next_run: next } = stream;
+    const isDue = enabled && next && new Date(`${next.replace(" ", "T")}Z`) <= new Date();
+    return isDue || runsOf(stream).some((run) => run.running);
+}
+
 // A connector without any sign-in is known by its runs alone.
 function signInState({ needs, connections, stream_list: streams }) {
     if (needs !== "none") return ORDER.find((state) => connections?.some((row) => row.state === state)) ?? "missing";

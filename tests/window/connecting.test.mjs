@@ -193,6 +193,30 @@ test("a double click deletes no connection, a click after a look does, and the f
     });
 });
 
+test("a refused connection asks for a new key, and the sheet follows the run that tries it", () => {
+    const [crm] = CONNECTORS;
+    const [europe, refused] = crm.connections;
+    const crmWith = (state, run) => ({ connectors: [{
+        ...crm,
+        connections: [europe, { ...refused, state, check: null }],
+        stream_list: [{ ...crm.stream_list[0], runs: [{ connection: refused.connection, ...run }] }],
+    }] });
+    const connection_action = (_, host) => (host.replies.connectors_state = crmWith("untried", { running: true }));
+    return onConnectors({ connectors_state: { connectors: [crm] }, connection_action }, async (page, host) => {
+        await button(page, "Change the connection of Sales Crm").press("Enter");
+        const row = page.locator("[data-connection=US_team]");
+        await button(row, "New key").press("Enter");
+        await page.keyboard.type("the-new-key\n");
+        await sees(row, "Not tried yet");
+
+        host.replies.connectors_state = crmWith("works", { status: "ok" });
+        await pass(page, 5000);
+        await sees(row, "Connected");
+        await page.keyboard.press("Escape");
+        assert.equal(await focusedName(page), "Sales Crm is connected. Change the connection");
+    });
+});
+
 test("a save that fails after the person has turned to another form is still told, and leaves that form alone", () => {
     const late = gate();
     const connection_action = () => late.released.then(failing("the disk is full"));

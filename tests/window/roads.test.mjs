@@ -213,7 +213,7 @@ test("a connector's secret goes to its service and is kept nowhere in the page",
         await page.click("#b-cxc-save");
         await reads(page, "#toast", /^Süd \/ Sales is saved, but the service did not accept it: .*401/);
 
-        await press(page.locator("[data-connection=Sud_Sales]"), "Edit");
+        await press(page.locator("[data-connection=Sud_Sales]"), "New key");
         await page.getByPlaceholder("Already set. Type to replace it").fill("right-key");
         await press(page, "Save");
         await sees(page, "Connected · Default");

@@ -1,12 +1,13 @@
 // The connectors that an agent made in the open workspace, and the icons of their sites.
 
 import { Answers } from "../answers.js";
+import { isRunning } from "../connection.js";
 import { ask, askWorkspace } from "../frame.js";
 import { listOf } from "../lists.js";
 import { announce, isShown, listen } from "../model.js";
 import { answerOrWarning } from "./trouble.js";
 
-const BUILD_POLL_MS = 5000;
+const POLL_MS = 5000;
 const ICON_PAUSE_MS = 60_000;
 
 const answers = new Answers();
@@ -14,7 +15,7 @@ const iconAsks = new Map();  // host -> the promise of its icon
 const icons = new Map();  // host -> data address
 
 let connectors = [];
-let buildTimer;
+let pollTimer;
 
 export const agentConnectors = () => connectors;
 
@@ -52,17 +53,20 @@ function take(list) {
     connectors.filter((connector) => !iconOf(connector)).forEach(findIcon);
 }
 
+// An agent builds it, or a run tries what the person has just entered.
+const isUnderWay = ({ building, stream_list: streams }) => Boolean(building) || listOf(streams).some(isRunning);
+
 export async function loadConnectors() {
     // After a failure the page keeps what it shows.
     const asking = answerOrWarning("connectors", askWorkspace("connectors_state"));
     await answers.newest(asking, (answer) => answer && take(listOf(answer.connectors)));
-    clearTimeout(buildTimer);
-    if (!connectors.some((connector) => connector.building)) return;
-    buildTimer = setTimeout(() => isShown("connectors") && loadConnectors(), BUILD_POLL_MS);
+    clearTimeout(pollTimer);
+    if (!connectors.some(isUnderWay)) return;
+    pollTimer = setTimeout(() => isShown("connectors") && loadConnectors(), POLL_MS);
 }
 
 listen("leave", () => {
-    clearTimeout(buildTimer);
+    clearTimeout(pollTimer);
     take([]);
 });
 listen("forget", () => {

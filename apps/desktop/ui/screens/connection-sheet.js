@@ -7,6 +7,7 @@ import {
     setText, toast, toastError, track,
 } from "../frame.js";
 import { listOf } from "../lists.js";
+import { listen } from "../model.js";
 import { localTime } from "../text.js";
 import { button, confirmBySecondClick, whileBusy } from "../widgets/buttons.js";
 import { logoTile, mutedLine, stateLine } from "../widgets/cards.js";
@@ -72,7 +73,7 @@ function openList() {
     if (!wasList) turnTo("list");
     emptyForm();
     setShown(byId("b-cxc-save"), false);
-    draw(byId("cxc-rows"), rowsOf().map((row) => ({ key: row.connection, row })), connectionCard);
+    draw(byId("cxc-rows"), rowsOf().map(describeRow), connectionCard);
     drawUses();
     if (!wasList) sheet.open();
 }
@@ -152,7 +153,7 @@ async function remove(row) {
     if (isGone && document.activeElement === document.body) byId("b-cxc-add").focus();
 }
 
-function rowButtons(row) {
+function rowButtons({ row, needsKey }) {
     const quiet = (text, click, title) => button(text, click, { style: "quiet small", title });
     const edit = (usageEvent) => () => {
         track(usageEvent);
@@ -161,7 +162,7 @@ function rowButtons(row) {
     const makeDefault = () => changeRow(row, "default", "connection_default_set", "is now the default connection.");
     return [
         quiet("Open", edit("connection_opened"), "See this connection"),
-        quiet("Edit", edit("connection_edit_started"), "Change this connection"),
+        quiet(needsKey ? "New key" : "Edit", edit("connection_edit_started"), "Change this connection"),
         row.can_check && quiet("Check", busy(() => check(row)), "Ask the service whether this connection is signed in"),
         !row.default && quiet("Make default", busy(makeDefault)),
         confirmBySecondClick(quiet("Delete"), "Click again to delete", CONFIRM_MS, () => remove(row)),
@@ -175,13 +176,18 @@ function stateOf(row) {
     return stateLine(dotted(text, reason, row.default && "Default"), tone);
 }
 
-function connectionCard({ row }) {
+function describeRow(row) {
+    const needsKey = connector.needs === "secrets" && refusedConnections(connector).includes(row);
+    return { key: row.connection, row, needsKey };
+}
+
+function connectionCard({ row, needsKey }) {
     return el("div", { class: "card connection", "data-connection": row.connection },
         el("b", { text: labelOf(row) }),
         el("code", { class: "muted selectable", text: row.connection }),
         mutedLine(signInText(row.type)),
         stateOf(row),
-        el("div", { class: "connection-buttons" }, rowButtons(row)));
+        el("div", { class: "connection-buttons" }, rowButtons({ row, needsKey })));
 }
 
 // Of a connector whose connections no person has named. What is wrong stands in a line of its own.
@@ -227,6 +233,12 @@ function usedBy({ uses }) {
                 request && mendButton(request))),
         el("p", { class: "fine-print" }, note, uses.some(({ hasSchedule }) => hasSchedule) && scheduleWords()));
 }
+
+// A run may have tried what the person entered. A form stays as it is.
+listen("connectors", () => {
+    const found = sheet.isOpen && !byId("cxc-listview").hidden && findConnector(connector.name);
+    if (found && madeConnections(found).length > 0) showConnector(found);
+});
 
 const submit = () => whileBusy(byId("b-cxc-save"), save);
 

@@ -28,7 +28,9 @@ export class Sheet {
 
     // Focuses `field`, or the sheet itself.
     open(field = this.#element) {
-        if (!this.#element.contains(document.activeElement)) this.#opener = document.activeElement;
+        const focused = document.activeElement;
+        // A sheet that turns to another view has lost the focus with the view that went.
+        if (focused !== document.body && !this.#element.contains(focused)) this.#opener = focused;
         if (!this.isOpen) {
             if (!this.#modal) [...opened].forEach((other) => other.close());
             opened.push(this);

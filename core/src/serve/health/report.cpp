@@ -14,6 +14,7 @@
 #include "connectors/owned_tables.h"
 #include "db/stored_times.h"
 #include "definitions/connector.h"
+#include "definitions/placeholder_stream.h"
 #include "definitions/visible_streams.h"
 #include "defs/checks.h"
 #include "defs/questions.h"
@@ -79,8 +80,10 @@ struct Known {
 
 Json counts(db::Connection& db, Known& known) {
     std::int64_t tables = 0, views = 0;
+    const auto placeholders = placeholder_tables(db);
     for (auto& row : db.query("SELECT kind, name FROM _tavro_tables"))
-        if (known.contains(row.view(0), row.view(1))) ++(row.view(0) == "view" ? views : tables);
+        if (!placeholders.contains(row.view(1)) && known.contains(row.view(0), row.view(1)))
+            ++(row.view(0) == "view" ? views : tables);
     return {{"tables", tables}, {"views", views}};
 }
 

@@ -196,7 +196,8 @@ ORDER BY 1, 2, 3)sql",
 
 // Whether the caller sees the stream whole, and it still runs on this connection.
 bool shows_connection(db::Connection& db, const VisibleStreams& visible, const StreamKey& key) {
-    if (!visible.shows(key.connector, key.stream) || !contains(connection_codes(db, key.connector), key.connection))
+    if (!visible.shows(key.connector, key.stream) ||
+        !contains(scheduled_connections(db, key.connector, key.stream), key.connection))
         return false;
     const auto connector = find_connector(db, key.connector);
     return connector && find_stream(connector->spec, key.stream) && !is_detached(db, connector->spec);

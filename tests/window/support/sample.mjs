@@ -187,6 +187,7 @@ export const SERVER_CONNECTOR = {
     needs: "oauth",
     auth: "mcp_oauth",
     connected: true,
+    has_secrets: true,
     connections: [{ connection: "default", label: "default", state: "refused", connected: true }],
     stream_list: [
         { name: "pages", table: "pages", runs: lastRun({ cause: "sign_in", why: "HTTP 401: the sign-in was refused" }) },

@@ -186,8 +186,8 @@ function connectionCard({ row }) {
 
 // Of a connector whose connections no person has named. What is wrong stands in a line of its own.
 function signInState() {
-    if (!connector.connected) return "no connection";
-    return refusedConnections(connector).length === 0 && "signed in";
+    if (refusedConnections(connector).length > 0) return "";
+    return connector.connected ? "signed in" : "no connection";
 }
 
 function describeUse(stream) {

@@ -12,10 +12,10 @@ import { button, confirmBySecondClick, whileBusy } from "../widgets/buttons.js";
 import { logoTile, mutedLine, stateLine } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";
 import { Sheet } from "../widgets/sheet.js";
-import { agentConnectors, iconOf, loadConnectors } from "./agent-connectors.js";
+import { agentConnectors, iconOf } from "./agent-connectors.js";
 import { emptyForm, firstField, holdForm, sayInForm, showForm, typedConnection } from "./connection-form.js";
 import { signInAgain } from "./server-cards.js";
-import { serverOf } from "./servers.js";
+import { reloadServers, serverOf } from "./servers.js";
 
 const CONFIRM_MS = 4000;
 const NEEDS = ["secrets", "session", "oauth", "none"];
@@ -106,7 +106,7 @@ async function change(body, action, tell, showFailure = toastError) {
         track(action, "error");
         return turns === turnsBefore ? showFailure(error) : toastError(error);
     }
-    await loadConnectors();
+    await reloadServers();
     if (turns === turnsBefore) showConnector(findConnector(name));
 }
 

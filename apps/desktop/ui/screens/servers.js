@@ -65,7 +65,7 @@ export function loadServers() {
     });
 }
 
-// After a server was connected, disconnected or reviewed. The connector that reads it has changed with it.
+// After something was done to a server or to a connector. Both tell of one connection, if the connector reads a server.
 export const reloadServers = () => Promise.all([loadServers(), loadConnectors()]);
 
 listen("leave", () => {

@@ -33,7 +33,9 @@ export const refusedConnections = (connector) =>
 export function savedWords(label, check) {
     if (!check?.checked) return [`${label} is saved. The next run tries it.`, false];
     if (check.ok) return [`${label} is connected and verified.`, false];
-    return [`${label} is saved, but the service did not accept it: ${check.detail ?? ""}.`, true];
+    // A service that is away may take it later.
+    const outcome = check.refused ? "the service did not accept it" : "the check failed";
+    return [`${label} is saved, but ${outcome}: ${check.detail ?? ""}.`, true];
 }
 
 const LONGEST_REASON = 500;

@@ -36,6 +36,9 @@ constexpr const char* kShownFile = "shown-workspace";
 // workspace is the default one and whichever copy it came from.
 constexpr const char* kGivenNamesFile = "workspace-names";
 
+// A longer one would fill the pages that show it, and the requests that agents get from them.
+constexpr std::size_t kLongestGivenName = 200;
+
 // The desktop application's workspaces have names of their own, which are made from their slugs.
 constexpr std::string_view kLocalPrefix = "w_";
 
@@ -200,7 +203,8 @@ void WorkspaceRegistry::keep_given_names(const Json& list) try {
     const auto before = given_names();
     auto names = before;
     for (const JsonView workspace : list)
-        if (const auto name = workspace.text("name"); !name.empty()) names[workspace.text("slug")] = name;
+        if (const auto name = workspace.text("name"); !name.empty() && char_count(name) <= kLongestGivenName)
+            names[workspace.text("slug")] = name;
     if (names != before) write_file(data_dir_ / kGivenNamesFile, sealed_box::seal(names_key_, json_text(names)));
 } catch (const Error& error) {
     // Whoever asked for the list works on with it, and the next one brings the names again.

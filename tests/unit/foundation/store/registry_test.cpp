@@ -65,7 +65,9 @@ TEST_F(Registry, KnowsWhatPeopleCallAWorkspace) {
     const auto named = [](const char* slug, const char* name) { return Json{{"slug", slug}, {"name", name}}; };
     registry.keep_given_names({named("buro", "Büro Größe & Söhne"), named("shop", "Shop"), named("elsewhere", "Far")});
     // The list of another account on the same machine.
-    registry.keep_given_names({named("shop-2", "Shop"), named("beta", ""), "no object"});
+    const std::string endless(10'000, 'B');
+    registry.keep_given_names(
+        {named("shop-2", "Shop"), named("beta", ""), named("beta", endless.c_str()), "no object"});
     EXPECT_EQ(registry.called("w_buro"), "Büro Größe & Söhne");
     EXPECT_EQ(registry.called("w_beta"), "beta");
     for (const auto* name : {"default", "w_other"}) EXPECT_EQ(registry.called(name), name);

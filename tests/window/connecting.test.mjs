@@ -253,6 +253,15 @@ test("a connector without a form tells why its tables are old, and where its sig
     });
 });
 
+test("what failed is told for each account, and an agent is asked only where no sign-in mends it", () =>
+    onConnectors({ connectors_state: { connectors: CONNECTORS } }, async (page) => {
+        await press(page, "Change the connection of Sales Crm");
+        const sheet = page.locator("#cx-conn");
+        await sees(sheet, "Europe · HTTP 400: no such field · since 2026-11-03");
+        await sees(sheet, "US team · HTTP 401 · since 2026-11-02");
+        assert.equal(await button(sheet, "Ask Claude to mend it").count(), 1);
+    }));
+
 test("the sheet of a company server says how its sign-in stands, and offers a new one", () => {
     const [connection] = SERVER_CONNECTOR.connections;
     const works = { ...SERVER_CONNECTOR, name: "works", connections: [{ ...connection, state: "works" }] };

@@ -84,6 +84,10 @@ consoleTest("a key is tried when it is saved, and an account without one is no g
     };
     await enter("a-typo");
     await ui.toast("crm is saved, but the service did not accept it: refused by the service (HTTP 401).", { bad: true });
+    provider.on("/me", { status: 404 });
+    await enter("the-key");
+    await ui.toast("crm is saved, but the check failed: refused by the service (HTTP 404).", { bad: true });
+    provider.on("/me", (request) => ({ status: isKnown(request) ? 200 : 401, json: {} }));
     await enter("the-key");
     await ui.toast("crm is connected and verified.");
 

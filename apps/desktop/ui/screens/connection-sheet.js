@@ -13,10 +13,10 @@ import { button, confirmBySecondClick, whileBusy } from "../widgets/buttons.js";
 import { logoTile, mutedLine, stateLine } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";
 import { Sheet } from "../widgets/sheet.js";
-import { agentConnectors, iconOf, loadConnectors } from "./agent-connectors.js";
+import { agentConnectors, iconOf } from "./agent-connectors.js";
 import { emptyForm, firstField, holdForm, sayInForm, showForm, typedConnection } from "./connection-form.js";
 import { signInAgain } from "./server-cards.js";
-import { serverOf } from "./servers.js";
+import { reloadServers, serverOf } from "./servers.js";
 
 const CONFIRM_MS = 4000;
 const NEEDS = ["secrets", "session", "oauth", "none"];
@@ -107,7 +107,7 @@ async function change(body, action, tell, showFailure = toastError) {
         track(action, "error");
         return turns === turnsBefore ? showFailure(error) : toastError(error);
     }
-    await loadConnectors();
+    await reloadServers();
     if (turns === turnsBefore) showConnector(findConnector(name));
 }
 
@@ -192,8 +192,8 @@ function connectionCard({ row, needsKey }) {
 
 // Of a connector whose connections no person has named. What is wrong stands in a line of its own.
 function signInState() {
-    if (!connector.connected) return "no connection";
-    return refusedConnections(connector).length === 0 && "signed in";
+    if (refusedConnections(connector).length > 0) return "";
+    return connector.connected ? "signed in" : "no connection";
 }
 
 function describeUse(stream) {
@@ -203,20 +203,23 @@ function describeUse(stream) {
     const when = stream.enabled && stream.every_minutes ? `every ${stream.every_minutes} min` : "on demand";
     const account = labels.join(", ") || (connector.needs !== "none" && signInState());
     const line = dotted(`Flow ${pretty(stream.name)}`, when, account);
-    return { table: pretty(stream.table), line, hasSchedule: Boolean(stream.every_minutes), ...troubleOf(stream) };
+    const hasSchedule = Boolean(stream.every_minutes);
+    return { table: pretty(stream.table), line, hasSchedule, troubles: troublesOf(stream) };
 }
 
-// `request` is for an agent, where neither a new sign-in nor the service itself mends it.
-function troubleOf(stream) {
-    const failed = listOf(stream.runs).find((run) => run.why);
-    if (!failed) return {};
-    const row = rowsOf().find(({ connection }) => connection === failed.connection);
-    const account = rowsOf().length > 1 && row && labelOf(row);
-    const since = failed.since && `since ${localTime(failed.since)}`;
-    if (failed.cause === "unanswered") return { trouble: dotted(account, "The service could not answer", since) };
-    const isRefused = refusedConnections(connector).some(({ connection }) => connection === failed.connection);
-    const request = !isRefused && mendRequest(connector, stream, failed);
-    return { trouble: dotted(account, failed.why, since), request };
+// What became of each account whose last run did not bring everything. `request` is for an agent, where neither a new
+// sign-in nor the service itself mends it.
+function troublesOf(stream) {
+    return listOf(stream.runs).filter((run) => run.why).map((run) => {
+        const row = rowsOf().find(({ connection }) => connection === run.connection);
+        const account = rowsOf().length > 1 && row && labelOf(row);
+        const since = run.since && `since ${localTime(run.since)}`;
+        const isRefused = refusedConnections(connector).some(({ connection }) => connection === run.connection);
+        return {
+            trouble: dotted(account, run.cause === "unanswered" ? "The service could not answer" : run.why, since),
+            request: !isRefused && mendRequest(connector, stream, run),
+        };
+    });
 }
 
 function mendButton(request) {
@@ -228,9 +231,9 @@ function usedBy({ uses }) {
     const note = "Your agent sets the synchronisation. Open the table in Data to see it in full.";
     return el("section", { class: "sheet-section" },
         el("h3", { text: "Used by" }),
-        uses.map(({ table, line, trouble, request }) =>
-            el("div", null, el("b", { text: table }), mutedLine(line), trouble && stateLine(trouble, "bad"),
-                request && mendButton(request))),
+        uses.map(({ table, line, troubles }) =>
+            el("div", null, el("b", { text: table }), mutedLine(line),
+                troubles.map(({ trouble, request }) => [stateLine(trouble, "bad"), request && mendButton(request)]))),
         el("p", { class: "fine-print" }, note, uses.some(({ hasSchedule }) => hasSchedule) && scheduleWords()));
 }
 

@@ -218,21 +218,20 @@ std::string WorkspaceRegistry::called(std::string_view name) {
 }
 
 std::string WorkspaceRegistry::workspace_called(std::string_view text) {
-    std::map<std::string, std::string> found;  // the slugs by the workspaces' names
-    if (text == default_workspace_) found[default_workspace_] = text;
+    if (text == default_workspace_) return default_workspace_;
     const auto names = given_names();
+    std::vector<std::string> found;
     {
         auto db = store_reader(default_store_);
-        for (auto& row : db->query("SELECT slug, space FROM _tavro_local_workspaces"))
-            if (row.view(0) == text || JsonView(names).maybe_text(row.view(0)) == text)
-                found[row.text(1)] = row.text(0);
+        for (auto& row : db->query("SELECT slug, space FROM _tavro_local_workspaces ORDER BY slug")) {
+            if (row.view(1) == text) return row.text(1);
+            if (row.view(0) == text || JsonView(names).maybe_text(row.view(0)) == text) found.push_back(row.text(1));
+        }
     }
     if (found.empty()) return local_workspace(text);
-    if (found.size() == 1) return found.begin()->first;
-    std::vector<std::string> slugs;
-    for (const auto& [name, slug] : found) slugs.push_back(fmt::format("'{}'", slug));
+    if (found.size() == 1) return found.front();
     throw Error(fmt::format("several workspaces on this machine are called '{}': name the one that you mean as {}",
-                            text, join(slugs, " or ")));
+                            text, join(found, " or ")));
 }
 
 }  // namespace tavro

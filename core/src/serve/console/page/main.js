@@ -25,7 +25,7 @@ import { rememberReview, revealReview } from "./tabs/policy_review.js";
 
 const TOKEN_PLACES = [
     "With the Tavro app, the token is in a file on your Mac. In the Finder, choose “Go”, then “Go to Folder”, and " +
-        "type ~/Library/Application Support/Tavro. Open the file admin.token there, and copy what it holds.",
+        "type ~/Library/Application Support/Tavro. Open the file admin.token there with TextEdit, and copy all of it.",
     "After “make run”, the file is in ~/.config/tavro. Another server has the token in CORE_ADMIN_TOKEN.",
 ];
 
@@ -175,9 +175,15 @@ function goBack({ workspace, tab }) {
     if (leaves) openWorkspace(workspace);
 }
 
-// The person may have been with their agent meanwhile, who changes what the page shows.
-function refresh() {
-    if (shown) load();
+const lastAction = ({ audit }) => audit[0]?.id;
+
+// The person may have been with their agent, who changes what the page shows. The focus also comes back from the
+// browser's own fields, and then nothing is drawn anew.
+async function refresh() {
+    if (!shown) return;
+    const { space } = shown;
+    const latest = await space.api.get("/overview").catch(toastFailure);
+    if (latest && shown.space === space && lastAction(latest) !== lastAction(space.overview)) load();
 }
 
 function followFragment() {

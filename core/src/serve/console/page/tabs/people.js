@@ -94,7 +94,7 @@ function sightLine(space, { email, rights }, policies) {
     return inline(muted("They see only what these policies show:"), links,
         ask(space, "Ask Claude what they see",
             `tell me in plain words which tables, columns and rows ${email} sees (policy_explain), and how many rows ` +
-            "that are in each table"));
+            "that are in each table."));
 }
 
 function personCard(space, person, policies, open) {

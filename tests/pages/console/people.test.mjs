@@ -227,8 +227,8 @@ consoleTest("whoever joins a team without the right to read is told of before it
     const section = await ui.tab("Teams");
     await section.getByLabel("Team name").fill("Sales");
     await section.getByLabel("Members").fill("cy@example.org");
-    const question = "Save Sales?\n\ncy@example.org will see nothing yet: " +
-        "give them the right “read” on “People and rights”.";
+    const question = "Save Sales?\n\ncy@example.org will see nothing until you give them the right “read” on " +
+        "“People and rights”. Whoever has it sees all data, unless a policy binds them.";
     await whenAsked(page, question, "yes", () => press(section, "Save team"));
     await ui.toast("Saved Sales");
     await ui.tab("People and rights");

@@ -86,7 +86,7 @@ export const activityTab = {
     title: "Activity",
     icon: "activity",
     intro: "Who changed what in this workspace, newest first. An agent acts in the name of its person. To undo a " +
-        "change, ask Claude what it changed, and then to undo it.",
+        "change, choose “What changed?”, and then ask Claude to undo it.",
     drawnWhenShown: true,
     draw,
 };

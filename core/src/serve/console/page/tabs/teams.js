@@ -87,8 +87,8 @@ function sightText(sight) {
     return [tablesText(sight), ...lines.map((line) => `• ${line}`)].join("\n");
 }
 
-const unreadText = (people) => `${someOf(people)} will see nothing yet: give them the right “read” on “People and ` +
-    "rights”.";
+const unreadText = (people) => `${someOf(people)} will see nothing until you give them the right “read” on “People ` +
+    "and rights”. Whoever has it sees all data, unless a policy binds them.";
 
 // Joining or leaving a team can open tables to a person, or close them.
 function agreesToChange(name, { leaving, unread, sights }) {

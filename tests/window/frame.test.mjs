@@ -185,6 +185,13 @@ test("the unlock screen stays, with its button busy, until the engine has starte
     });
 });
 
+test("Settings leads to the console, where teams and policies are", () =>
+    withWindow({}, async (page, host) => {
+        await fromSwitcher(page, "Settings");
+        await press(page, "Open the console");
+        assert.deepEqual(await host.waitForCalls("open_console"), [{ workspace: "northwind", tab: "teams" }]);
+    }));
+
 test("protection is turned off only by a second click within six seconds", () => {
     const replies = { protect_disable: (_, host) => (host.state.lock = OPEN) };
     return withWindow({ state: { lock: PROTECTED }, replies }, async (page, host) => {

@@ -78,10 +78,15 @@ export function askClaude(request) {
     return openAddress(assistantUrl(request));
 }
 
-// Words that send the person to the console. They open it at that tab, in the open workspace.
+// At that tab, in the open workspace.
+export function openConsole(tab) {
+    return askWorkspace("open_console", { tab }).catch(toastError);
+}
+
+// Words that send the person to the console.
 export function consoleLink(text, tab) {
-    const open = () => askWorkspace("open_console", { tab }).catch(toastError);
-    return el("button", { type: "button", class: "words", role: "link", on: { click: busy(open) } }, text);
+    const open = busy(() => openConsole(tab));
+    return el("button", { type: "button", class: "words", role: "link", on: { click: open } }, text);
 }
 
 // Agents cannot do it.

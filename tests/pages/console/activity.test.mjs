@@ -13,6 +13,7 @@ consoleTest("an entry leads to the rows that it changed, with their old values",
     assert.match(await requestOf("table_upsert"), /rows of the table "customers" owner@example\.com changed with /);
     // An agent finds the rows by what the sentence says.
     const request = await requestOf("sql_execute");
+    assert.match(request, / The statement was: UPDATE customers SET region/);
     const [, actor, time] = /rows (\S+) changed with sql_execute, which ended at (.{19}) UTC/.exec(request);
     const sql = "SELECT table_name, row_key, old, new FROM _tavro_history WHERE actor=? AND at<=? " +
         "ORDER BY id DESC LIMIT 1";
@@ -44,6 +45,8 @@ consoleTest("a day finds what was done on it, by the person's own clock", async 
     const tab = await ui.tab("Activity");
     const [[when]] = await rowsOf(tab);
     const search = tab.getByRole("searchbox");
+    await search.fill("Friday");
+    await expectText(tab, new RegExp(`Nothing found\\. A day is written like ${when.slice(0, 10)}\\.`));
     await search.fill(when.slice(0, 10));
     await page.waitForResponse(/activity\?from=/);
     await expectText(tab, /table_upsert/);

@@ -176,7 +176,8 @@ consoleTest("a team tells before it is saved whose data it opens and closes", as
     await section.getByLabel("Team name").fill("Vertrieb Süd");
     await section.getByLabel("Members").fill("bob@example.org eve@example.org");
     const leaves = "Remove cy@example.org from Vertrieb Süd?\n\n" +
-        "No policy will bind cy@example.org: they will see all data that their rights allow.";
+        "No policy will bind cy@example.org: they will see all data that their rights allow. " +
+        "To take it away, remove them on “People and rights”.";
     await whenAsked(page, leaves, "no", () => press(section, "Save team"));
     assert.equal((await server.admin("GET", "/teams")).teams[1].members.length, 3);
 });
@@ -197,7 +198,7 @@ consoleTest("who gains rows is asked about, and their card names the policies", 
     await ui.open();
     const people = await ui.tab("People and rights");
     await expectText(people, /Whoever is added reads all data until a policy binds them\./);
-    await expectText(ui.card("cy@example.org"), /policy fjord.*They see only what these policies show: fjord/s);
+    await expectText(ui.card("cy@example.org"), /policy fjord.*They see only what these policies show:fjord/s);
     await expectText(ui.card("owner@example.com"), /No policy binds them/);
 
     const section = await ui.tab("Teams");
@@ -212,7 +213,27 @@ consoleTest("who gains rows is asked about, and their card names the policies", 
         "• customers: all 2 rows, in place of 1; email in full";
     await whenAsked(page, gains, "yes", () => press(section, "Save team"));
     await ui.tab("People and rights");
-    await expectText(ui.card("cy@example.org"), /2 policies.*what these policies show: finance, fjord/s);
+    await expectText(ui.card("cy@example.org"), /2 policies.*what these policies show:financefjord/s);
+    await press(ui.card("cy@example.org"), "fjord");
+    await expectText(page.locator("#review"), /^fjord · version 1 .*· active/);
+});
+
+consoleTest("whoever joins a team without the right to read is told of before it is saved", async (setting) => {
+    const { ui, page, server } = setting;
+    await createCustomers(server);
+    await server.admin("PUT", "/people/cy@example.org", { rights: ["write"], hidden: [] });
+    await server.admin("PUT", "/teams/Sales", { members: [] });
+    await approve(server, await requestPolicy(server, { name: "sales" }));
+    await ui.open();
+    const section = await ui.tab("Teams");
+    await section.getByLabel("Team name").fill("Sales");
+    await section.getByLabel("Members").fill("cy@example.org");
+    const question = "Save Sales?\n\ncy@example.org will see nothing until you give them the right “read” on " +
+        "“People and rights”. Whoever has it sees all data, unless a policy binds them.";
+    await whenAsked(page, question, "yes", () => press(section, "Save team"));
+    await ui.toast("Saved Sales");
+    await ui.tab("People and rights");
+    await expectText(ui.card("cy@example.org"), /They see nothing: they lack the right “read”\./);
 });
 
 consoleTest("who gains the values of a column in some rows is asked about too", async ({ ui, page, server }) => {

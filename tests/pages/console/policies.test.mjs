@@ -72,7 +72,8 @@ consoleTest("a pasted link is followed, and its token serves its version alone",
     await expectText(review(page), /active version 1:customers: rows where region = 'north' → rows where region = 'south'/);
 
     await press(ui.card("Policies"), "sales");
-    await expectText(review(page), /^sales · version 1 .*To approve, open the single-use link/s);
+    await expectText(review(page), /^sales · version 1 .* · active/);
+    assert.doesNotMatch(await review(page).textContent(), /To approve/);
     assert.equal(await review(page).getByRole("button").count(), 0);
 
     await press(ui.card("Waiting for a person"), "sales v2");

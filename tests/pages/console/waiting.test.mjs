@@ -59,6 +59,37 @@ consoleTest("what waits for a person is on the Overview and in the menu until th
     await expectText(card, /1 change(?!s)/);
 });
 
+consoleTest("a policy whose approval no agent has asked for leads to its link", async ({ ui, page, server }) => {
+    await createSalesTeam(server);
+    const text = "Sales sees the numbers of customers.";
+    const spec = { tables: { customers: { columns: { id: "allow" } } } };
+    await server.tool("policy_propose", { name: "sales", kind: "team", principal: "Sales", text, spec });
+    await server.tool("policy_test", { name: "sales" });
+    await ui.open();
+    await ui.tab("Access policies");
+    await press(ui.card("Policies"), "sales");
+    const review = page.locator("#review");
+    await expectText(review, /Nobody has asked for your approval of this version yet\./);
+    const tools = (await requestIn(review, "Ask Claude for the link")).match(/policy_\w+/g);
+    let answer;
+    for (const tool of tools) answer = await server.tool(tool, { name: "sales" });
+    await page.goto(answer.approval_link);
+    await press(review, "Approve");
+    await ui.toast("Approved: sales");
+});
+
+consoleTest("what an agent asked for meanwhile shows when the person comes back", async ({ ui, page, server }) => {
+    await createSalesTeam(server);
+    await ui.open();
+    await (await ui.tab("Teams")).getByLabel("Team name").fill("Sal");
+    await requestPolicy(server, { name: "sales reads" });
+    // A browser without a screen never takes the focus from a page.
+    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+    await expectMarks(page, { "Access policies": "1 waiting for you" });
+    await expectText(ui.card("Teams"), /waits for approval/);
+    assert.equal(await page.getByLabel("Team name").inputValue(), "Sal");
+});
+
 consoleTest("whoever has lost the link of a review gets a new one from the agent", async ({ ui, page, server }) => {
     await createSalesTeam(server);
     await requestPolicy(server, { name: "sales reads" });

@@ -5,7 +5,7 @@ import {
 } from "../account.js";
 import { Answers } from "../answers.js";
 import {
-    act, ask, busy, byId, dotted, el, errorText, invoke, onClick, setShown, setText, toast, track,
+    act, ask, busy, byId, dotted, el, errorText, invoke, onClick, openConsole, setShown, setText, toast, track,
 } from "../frame.js";
 import { COPY, otherHolder, settingsLine, withHolder } from "../lock.js";
 import { current, isShown, listen, lock } from "../model.js";
@@ -112,6 +112,7 @@ async function restart() {
 
 onClick("b-login", busy(signOut));
 onClick("b-new-ws", openNewWorkspace);
+onClick("b-console", busy(() => openConsole("teams")));
 onClick("b-prot-enable", showProtect);
 confirmBySecondClick(byId("b-prot-disable"), "Confirm: turn off", CONFIRM_MS, () => void disableProtection());
 onClick("b-restart", act(restart, "restart_engine", "Restarting the engine…"));

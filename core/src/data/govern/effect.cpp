@@ -39,11 +39,20 @@ Json row_condition(const PolicySpec& spec, const TableRule& rule) {
     return parts.empty() ? Json() : Json(join(parts, ", and "));
 }
 
+// A value from which the mask leaves something. A bucket wider than its example would make a nought of that.
+std::string example_for(const Mask& mask, const BuiltinMask& builtin) {
+    std::string example(builtin.example);
+    if (mask.name == "bucket")
+        example.resize(std::max(example.size(), std::to_string(mask.arguments.at(0)).size() + 1), '0');
+    return example;
+}
+
 Json masked_column(const std::string& column, const Mask& mask) {
     Json entry = {{"column", column}, {"mask", mask.name}, {"example", nullptr}, {"shown", nullptr}};
     if (const auto* builtin = find_builtin_mask(mask.name)) {
-        entry["example"] = builtin->example;
-        entry["shown"] = db::text_of(builtin_mask_apply(mask, std::string(builtin->example))).value_or("");
+        const auto example = example_for(mask, *builtin);
+        entry["example"] = example;
+        entry["shown"] = db::text_of(builtin_mask_apply(mask, example)).value_or("");
     }
     return entry;
 }
@@ -81,8 +90,10 @@ std::map<std::string, std::string> in_words(const Json& effect) {
             for (const auto& column : entry.at(list)) words[table + "." + column.get<std::string>()] = word;
         for (const auto& masked : entry.at("masked"))
             words[table + "." + masked.at("column").get<std::string>()] =
-                masked.at("shown").is_null() ? "masked by " + masked.at("mask").get<std::string>()
-                                             : fmt::format("masked, as “{}”", masked.at("shown").get<std::string>());
+                masked.at("shown").is_null()
+                    ? "masked by " + masked.at("mask").get<std::string>()
+                    : fmt::format("masked, so that “{}” reads “{}”", masked.at("example").get<std::string>(),
+                                  masked.at("shown").get<std::string>());
     }
     return words;
 }

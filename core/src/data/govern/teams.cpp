@@ -112,6 +112,11 @@ Json changed_views(db::Connection& db, const Views& before, const Members& peopl
     return changed;
 }
 
+bool can_read(db::Connection& db, const Person& person, const std::vector<std::string>& rights_of_newcomers) {
+    const bool is_known = db.count("SELECT count(*) FROM _tavro_people WHERE email=?", person.email) > 0;
+    return is_known ? person.may("read") : contains(rights_of_newcomers, "read");
+}
+
 // Saves the team, after `prepare(db, team)` in the same transaction.
 template <typename Prepare>
 Json set_team(Store& store, Team team, std::string_view actor, Prepare&& prepare) {
@@ -193,7 +198,8 @@ Json team_change(const Caller& caller, const std::string& name, const ListChange
     });
 }
 
-Json team_preview(const Caller& caller, const std::string& name, const ListChanges& changes) {
+Json team_preview(const Caller& caller, const std::string& name, const ListChanges& changes,
+                  const std::vector<std::string>& rights_of_newcomers) {
     require_unbound(caller);
     auto db = store_reader(caller.store);
     refuse_linked(*db, name);
@@ -203,14 +209,19 @@ Json team_preview(const Caller& caller, const std::string& name, const ListChang
         for (const auto& email : normal_members({given}))
             if (contains(members, email) != joins) moves.emplace_back(email, joins);
     SightChanges sights(caller, moves.size() > 1);
-    Json leaving = Json::array();
+    Json leaving = Json::array(), unread = Json::array();
     std::map<std::string, std::vector<std::string>> people_by_sight;
     for (const auto& [email, joins] : moves) {
         if (!joins) leaving.push_back(email);
+        const auto person = stored_person(caller.store, email);
+        if (!can_read(*db, person, rights_of_newcomers)) {
+            if (joins) unread.push_back(email);
+            continue;
+        }
         const auto before = db->texts("SELECT team FROM _tavro_team_members WHERE email=?", email);
         auto after = before;
         apply({{name, joins}}, after);
-        const auto sight = sights.of(stored_person(caller.store, email), before, after);
+        const auto sight = sights.of(person, before, after);
         if (!sight.is_null()) people_by_sight[json_text(sight)].push_back(email);
     }
     Json told = Json::array();
@@ -218,7 +229,7 @@ Json team_preview(const Caller& caller, const std::string& name, const ListChang
         told.push_back({{"people", people}});
         told.elements().back().update(parse_json(text).value());
     }
-    return {{"leaving", std::move(leaving)}, {"sights", std::move(told)}};
+    return {{"leaving", std::move(leaving)}, {"unread", std::move(unread)}, {"sights", std::move(told)}};
 }
 
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link) {

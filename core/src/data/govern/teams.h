@@ -36,8 +36,9 @@ struct TeamLink {
 Json team_set(const Caller& caller, const Team& team);
 // Saves only which members were changed, and refuses like team_set.
 Json team_change(const Caller& caller, const std::string& name, const ListChanges& members);
-// What such a change would open and close, and to whom. Nothing is saved. Gives {leaving, sights}, without whoever
-// would see the same as before:
+// What such a change would open and close, and to whom. Nothing is saved. Gives {leaving, unread, sights}. `unread` are
+// those who join without the right to read, so that no policy shows them anything. An address that has never called
+// counts with the rights of newcomers. `sights` leaves out whoever would see the same as before:
 //
 //   {people, opens, closes, changes: [{table, rows: {grow, every, before, after}, columns: {change: [names]}}], sees}
 //
@@ -46,7 +47,8 @@ Json team_change(const Caller& caller, const std::string& name, const ListChange
 // only the first eight tables have numbers of rows. `rows` is null for the same rows.
 // It tells whether they see more of them then, whether one of both times it is every row, and how many rows they are:
 // a number, "more than 1,000", or null.
-Json team_preview(const Caller& caller, const std::string& name, const ListChanges& members);
+Json team_preview(const Caller& caller, const std::string& name, const ListChanges& members,
+                  const std::vector<std::string>& rights_of_newcomers);
 // Saves a team on behalf of the outside directory, linked or not. Without a link, the stored one is removed.
 Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLink>& link);
 

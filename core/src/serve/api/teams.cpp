@@ -16,7 +16,8 @@ Team team_of(const RouteCall& call, const std::string& name) {
 Answer teams(WorkspaceCall& call) { return team_list(call.caller); }
 
 Answer team_preview(WorkspaceCall& call) {
-    return tavro::team_preview(call.caller, call.path[0], changes_in(call, "members"));
+    return tavro::team_preview(call.caller, call.path[0], changes_in(call, "members"),
+                               call.server.rights_of_newcomers(call.caller.store));
 }
 
 Answer team_save(WorkspaceCall& call) { return team_set(call.caller, team_of(call, call.path[0])); }

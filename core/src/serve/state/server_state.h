@@ -104,6 +104,9 @@ class SharedServices {
 
     RunServices run_services() const { return server_.run_services(); }
     bool why_required() const { return server_.why_required(); }
+    std::vector<std::string> rights_of_newcomers(const Store& store) const {
+        return server_.rights_of_newcomers(store);
+    }
 
     const Settings& settings;
     const CancelFlag& stop;

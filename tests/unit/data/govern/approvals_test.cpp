@@ -146,13 +146,15 @@ TEST_F(Approvals, NeverActivateATextThatNobodyApproved) {
 
 TEST_F(Approvals, TellWhatAnAgentClientNoLongerGets) {
     const PolicyVersion version{.principal = {PolicyKind::client, "claude"}, .spec = R"({"tables":{"orders":"hide",
-        "people":{"columns":{"salary":"hide","email":{"mask":"email_prefix","args":[2]}}}}})"};
+        "people":{"columns":{"salary":"hide","email":{"mask":"email_prefix","args":[2]},
+        "id":{"mask":"bucket","args":[5000]}}}}})"};
     const auto effect = policy_effect(space, *store_reader(space), version);
     EXPECT_EQ(effect["people"], nullptr);
     EXPECT_EQ(json_text(effect["hidden_tables"]), R"(["orders"])");
     EXPECT_EQ(json_text(effect["kept_tables"]), R"(["badges","owners","salaries"])");
     EXPECT_EQ(json_text(effect["tables"][0]["masked"]),
-              R"([{"column":"email","mask":"email_prefix","example":"maria.keller@example.com","shown":"ma@…"}])");
+              R"([{"column":"id","mask":"bucket","example":"12340","shown":"10000"},)"
+              R"({"column":"email","mask":"email_prefix","example":"maria.keller@example.com","shown":"ma@…"}])");
     EXPECT_EQ(json_text(effect["tables"][0]["hidden"]), R"(["salary"])");
 }
 

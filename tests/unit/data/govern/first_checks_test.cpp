@@ -144,7 +144,7 @@ TEST_F(FirstChecksOfAnUpgrade, ConcernNoOtherQuestion) {
     const Caller member(open(), ana);
     EXPECT_THAT(error_of([&] { visible_columns(*store_reader(*opened), member.sight(), "badges"); }),
                 HasSubstr("unknown. Tables in this space: orders, people."));
-    const auto preview = team_preview(Caller::administrator(*opened), "Sales", {{"new@example.com", true}});
+    const auto preview = team_preview(Caller::administrator(*opened), "Sales", {{"new@example.com", true}}, {"read"});
     EXPECT_EQ(preview["sights"][0]["sees"], parse_json(R"(["orders","people"])").value());
 }
 

@@ -71,13 +71,13 @@ TEST(TeamsUnderPolicies, TellBeforeTheyAreSavedWhatThatOpensAndCloses) {
     test::GovernedSpace space;
     const auto admin = Caller::administrator(space);
     const auto preview = [&](const Caller& caller, const std::string& team, const ListChanges& members) {
-        return json_text(team_preview(caller, team, members)["sights"]);
+        return json_text(team_preview(caller, team, members, {"read"})["sights"]);
     };
     team_set(admin, {"Sales", "", {"ana@x.org"}});
     EXPECT_EQ(preview(admin, "Sales", {{"bo@x.org", true}}), "[]") << "no policy binds the team";
     space.activate("sales", "Sales", R"({"tables": {"badges": {"columns": {"id": "allow"}}}})");
     space.activate("support", "Support", R"({"tables": {"people": {"columns": {"id": "allow"}}}})");
-    person_set(space, "cy@x.org", {}, std::vector<std::string>{"people"});
+    person_set(space, "cy@x.org", std::vector<std::string>{"read"}, std::vector<std::string>{"people"});
 
     EXPECT_EQ(preview(admin, "Sales", {{"ana@x.org", true}, {"bo@x.org", true}, {"cy@x.org", true}}),
               R"([{"people":["bo@x.org"],"opens":[],"closes":["orders","owners","people","salaries"],"changes":[)"
@@ -90,6 +90,21 @@ TEST(TeamsUnderPolicies, TellBeforeTheyAreSavedWhatThatOpensAndCloses) {
     EXPECT_EQ(preview({space, who}, "Sales", {{"ana@x.org", false}}),
               R"([{"people":["ana@x.org"],"opens":["orders","owners"],"closes":[],"changes":[],"sees":null}])");
     EXPECT_EQ(json_text(team_list(admin)["teams"][0]["members"]), R"(["ana@x.org"])");
+}
+
+TEST(TeamsUnderPolicies, TellWhoJoinsWithoutTheRightToRead) {
+    test::GovernedSpace space;
+    const auto admin = Caller::administrator(space);
+    team_set(admin, {"Sales", "", {"former@x.org"}});
+    space.activate("sales", "Sales", R"({"tables": {"badges": {"columns": {"id": "allow"}}}})");
+    for (const auto* email : {"former@x.org", "writer@x.org"})
+        person_set(space, email, std::vector<std::string>{"write"}, {});
+    const ListChanges moves = {{"former@x.org", false}, {"new@x.org", true}, {"writer@x.org", true}};
+    EXPECT_EQ(json_text(team_preview(admin, "Sales", moves, {})),
+              R"({"leaving":["former@x.org"],"unread":["new@x.org","writer@x.org"],"sights":[]})");
+    const auto where_newcomers_read = team_preview(admin, "Sales", moves, {"read"});
+    EXPECT_EQ(json_text(where_newcomers_read["unread"]), R"(["writer@x.org"])");
+    EXPECT_EQ(json_text(where_newcomers_read["sights"][0]["people"]), R"(["new@x.org"])");
 }
 
 TEST(TeamsUnderPolicies, TellWhichRowsAndColumnsChangeInATableThatStays) {
@@ -110,7 +125,7 @@ TEST(TeamsUnderPolicies, TellWhichRowsAndColumnsChangeInATableThatStays) {
     space.activate("own", "Owners", kOwn);
 
     const auto changes = [&](const std::string& team, const ListChanges& members) {
-        const auto sights = team_preview(admin, team, members)["sights"];
+        const auto sights = team_preview(admin, team, members, {"read"})["sights"];
         return sights.empty() ? "the same" : json_text(sights[0]["changes"]);
     };
     EXPECT_EQ(changes("Finance", {{"ada@example.com", true}}),
@@ -187,7 +202,7 @@ TEST(TeamsUnderAPolicy, AreChangedByNobodyWhomOneBinds) {
         const std::pair<const char*, std::function<void()>> ways[] = {
             {"team_set", [&] { team_set(caller, whole); }},
             {"team_change", [&] { team_change(caller, team, change); }},
-            {"team_preview", [&] { team_preview(caller, team, change); }},
+            {"team_preview", [&] { team_preview(caller, team, change, {}); }},
             {"team_delete", [&] { team_delete(caller, team); }},
         };
         for (const auto& [name, way] : ways)

@@ -23,8 +23,11 @@ import { Tabs } from "./tabs.js";
 import { policiesTab } from "./tabs/policies.js";
 import { rememberReview, revealReview } from "./tabs/policy_review.js";
 
-const TOKEN_PLACE = "It is in the file admin.token: in ~/.config/tavro after “make run”, and in " +
-    "~/Library/Application Support/Tavro with the Tavro app. Another server has it in CORE_ADMIN_TOKEN.";
+const TOKEN_PLACES = [
+    "With the Tavro app, the token is in a file on your Mac. In the Finder, choose “Go”, then “Go to Folder”, and " +
+        "type ~/Library/Application Support/Tavro. Open the file admin.token there with TextEdit, and copy all of it.",
+    "After “make run”, the file is in ~/.config/tavro. Another server has the token in CORE_ADMIN_TOKEN.",
+];
 
 const byId = (id) => document.getElementById(id);
 const tabs = new Tabs(byId("rail"), byId("tabs"));
@@ -41,7 +44,7 @@ function welcome(...sentences) {
 
 function askForToken() {
     const purpose = approvalLink() ? "to review the access policy of this link" : "to see your workspace";
-    welcome(`Type the administrator token above and choose “Open” ${purpose}.`, TOKEN_PLACE);
+    welcome(`Type the administrator token above and choose “Open” ${purpose}.`, ...TOKEN_PLACES);
 }
 
 // It stays until the next try.
@@ -172,6 +175,17 @@ function goBack({ workspace, tab }) {
     if (leaves) openWorkspace(workspace);
 }
 
+const lastAction = ({ audit }) => audit[0]?.id;
+
+// The person may have been with their agent, who changes what the page shows. The focus also comes back from the
+// browser's own fields, and then nothing is drawn anew.
+async function refresh() {
+    if (!shown) return;
+    const { space } = shown;
+    const latest = await space.api.get("/overview").catch(toastFailure);
+    if (latest && shown.space === space && lastAction(latest) !== lastAction(space.overview)) load();
+}
+
 function followFragment() {
     if (!wanted.token) askForToken();
     else if (approvalLink()) openConsole();
@@ -184,6 +198,7 @@ byId("token").value = wanted.token;
 byId("sign-in").addEventListener("submit", submitToken);
 byId("workspace").addEventListener("change", switchWorkspace);
 window.addEventListener("hashchange", followFragment);
+window.addEventListener("focus", refresh);
 window.addEventListener("beforeunload", (event) => holdsDrafts(byId("tabs")) && event.preventDefault());
 onReturn(goBack);
 if (wanted.token) {

@@ -40,9 +40,11 @@ function askForRows(space, { at, actor, tool, outcome, summary }) {
     const written = outcome !== "refused" && WRITES[tool]?.exec(summary ?? "");
     if (!written) return null;
     const where = written[1] ? ` of the table "${written[1]}"` : "";
+    // Two statements may have ended within the same second.
+    const statement = tool === "sql_execute" ? ` The statement was: ${summary}` : "";
     return el("div", {}, ask(space, "What changed?",
         `show me which rows${where} ${actor} changed with ${tool}, which ended at ${at} UTC, with their old and new ` +
-        "values (table_history). Undo it only if I then ask you to.", "quiet small link"));
+        `values (table_history). Undo it only if I then ask you to.${statement}`, "quiet small link"));
 }
 
 const columns = (space) => [
@@ -54,13 +56,20 @@ const columns = (space) => [
         [shownSummary(entry.summary), askForRows(space, entry), askForFigure(space, entry)] },
 ];
 
+const DAY = /^(\d{4})-(\d\d)-(\d\d)$/;
+
 // What the server is to look for: a text, or a day by the person's own clock, in the server's times.
 function queryFor(text) {
-    const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)$/.exec(text) ?? [];
+    const [, year, month, day] = DAY.exec(text) ?? [];
     if (!day) return path`search=${text}`;
     const start = (date) => new Date(year, month - 1, date).toISOString().slice(0, 19).replace("T", " ");
     return path`from=${start(day)}&until=${start(Number(day) + 1)}`;
 }
+
+// A day as the search takes it.
+const today = () => localTime(new Date().toISOString()).slice(0, 10);
+
+const nothingFound = (text) => (DAY.test(text) ? "Nothing found." : `Nothing found. A day is written like ${today()}.`);
 
 function draw(space) {
     const list = new Region();
@@ -72,7 +81,7 @@ function draw(space) {
         const { audit, has_more: hasMore } = await space.api.get(`/activity?${queryFor(search)}` +
             path`&before=${entries.at(-1)?.id ?? ""}&only=${only}`);
         entries = [...entries, ...audit];
-        if (entries.length === 0) return empty(search ? "Nothing found." : "No action yet.");
+        if (entries.length === 0) return empty(search ? nothingFound(search) : "No action yet.");
         const showOlder = () => list.draw(() => drawAfter(entries));
         return [table("Latest actions", columns(space), entries), hasMore && inline(button("Show older", showOlder))];
     }
@@ -83,7 +92,7 @@ function draw(space) {
     };
     find("");
     return card("Latest actions",
-        searchField("Table, figure, person, connector or day", "", find),
+        searchField(`Table, figure, person or a day like ${today()}`, "", find),
         checkbox("Also show what people under an access policy have read", withReads),
         list.element);
 }
@@ -92,7 +101,8 @@ export const activityTab = {
     key: "audit",
     title: "Activity",
     icon: "activity",
-    intro: "Who changed what in this workspace, newest first.",
+    intro: "Who changed what in this workspace, newest first. An agent acts in the name of its person. To undo a " +
+        "change, choose “What changed?”, and then ask Claude to undo it.",
     drawnWhenShown: true,
     draw,
 };

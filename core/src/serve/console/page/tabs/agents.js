@@ -37,7 +37,7 @@ export const agentsTab = {
         const { policies } = await space.api.get("/policies");
         const columns = [
             { title: "Agent", cell: (row) => strong(row.agent) },
-            { title: "Extra limits", cell: limits },
+            { title: "Extra limits", kind: "prose", cell: limits },
             { title: "Actions", kind: "actions", cell: (row) => handOver(space, row) },
         ];
         return tableCard("Agent clients", columns, agentRows(policies));

@@ -5,9 +5,10 @@ import { toast } from "@tavro/ui/toast.js";
 import { agreed } from "@tavro/ui/visible.js";
 
 import { path } from "../api.js";
-import { button, checkboxes, field, fieldRow, form, input, storedForm, submitButton } from "../controls.js";
+import { ask, button, checkboxes, field, fieldRow, form, input, storedForm, submitButton } from "../controls.js";
 import { absent, badge, card, foldedCard, inline, muted, strong } from "../elements.js";
 import { toastFailure } from "../failure.js";
+import { policyLink } from "./policy_link.js";
 
 const RIGHTS = {
     read: "query the data",
@@ -80,33 +81,39 @@ async function addPeople(space, emails) {
     toast(`Added ${added.join(", ")}`);
 }
 
-// The names of the policies in force for the teams that the person is in.
+// The policies in force for the teams that the person is in.
 function policiesOf(email, teams, policies) {
     const names = teams.filter(({ members }) => members.includes(email)).map(({ policy }) => policy);
-    const binding = policies.filter(({ name, active_version: active }) => active && names.includes(name));
-    return binding.map(({ name }) => name);
+    return policies.filter(({ name, active_version: active }) => active && names.includes(name));
 }
 
-function policyLine(policies) {
+function sightLine(space, { email, rights }, policies) {
+    if (!rights.includes("read")) return muted("They see nothing: they lack the right “read”.");
     if (policies.length === 0) return muted("No policy binds them: only “Hidden” keeps data from them.");
-    return muted("They see only what these policies show: ", strong(policies.join(", ")));
+    const links = policies.map((policy) => policyLink(space, policy));
+    return inline(muted("They see only what these policies show:"), links,
+        ask(space, "Ask Claude what they see",
+            `tell me in plain words which tables, columns and rows ${email} sees (policy_explain), and how many rows ` +
+            "that are in each table."));
 }
 
-function personCard(space, { email, rights, hidden }, policies, open) {
+function personCard(space, person, policies, open) {
+    const { email, rights, hidden } = person;
     const held = checkboxes("Rights", Object.keys(RIGHTS), rights);
     const hiddenField = input({ placeholder: "table, table.column", value: hidden.join(", "), class: "wide" });
     const save = () => savePerson(space, email,
         { rights: held.stored(), hidden: namesIn(hiddenField.defaultValue) },
         { rights: held.chosen(), hidden: namesIn(hiddenField.value) });
     const subtitle = email === LOCAL_OWNER && "The person at this machine";
+    const [first] = policies;
     const facts = [
         absent(rights.join(", ") || "no right"),
         hidden.length > 0 && badge(`${hidden.length} hidden`),
-        policies.length > 0 && badge(policies.length === 1 ? `policy ${policies[0]}` : `${policies.length} policies`),
+        policies.length > 0 && badge(policies.length === 1 ? `policy ${first.name}` : `${policies.length} policies`),
     ];
     return foldedCard({ title: email, subtitle, facts, open },
         storedForm([held.element, field("Hidden:", hiddenField)], "Save", save),
-        policyLine(policies),
+        sightLine(space, person, policies),
         inline(button("Remove", () => removePerson(space, email), { look: "small quiet danger" })));
 }
 

@@ -8,7 +8,7 @@ import { masksCard, transformsCard } from "./masks.js";
 import { askForPolicy, policyBadge } from "./policy_parts.js";
 import { openReview, reviewBox } from "./policy_review.js";
 
-const FOR_COLUMN = { title: "For", cell: ({ kind, principal }) => `${kind} ${principal ?? ""}` };
+const FOR_COLUMN = { title: "For", kind: "prose", cell: ({ kind, principal }) => `${kind} ${principal ?? ""}` };
 
 function handOvers(space) {
     return el("div", { class: "inline hand-overs" },
@@ -93,8 +93,8 @@ export const policiesTab = {
     key: "policies",
     title: "Access policies",
     icon: "shield-check",
-    intro: "Read-only list. To create or change a rule, ask your agent: it writes the rule, the engine tests it, and " +
-        "only a person activates it, here, with the single-use link.",
+    intro: "To create or change a rule, ask your agent: it writes the rule, the engine tests it, and only a person " +
+        "activates it, here, with the single-use link.",
     async draw(space) {
         // Each part has a call of its own, and one that fails leaves the others standing.
         const parts = [policyCards, reviewBox, masksCard, transformsCard]

@@ -62,18 +62,30 @@ function askForLink(space, { policy, awaiting }) {
         "link."));
 }
 
+// An agent may have written a policy and never asked for its approval.
+function askForRequest(space, { policy }) {
+    return [
+        muted("Nobody has asked for your approval of this version yet."),
+        inline(ask(space, "Ask Claude for the link",
+            `I want to activate the access policy "${policy}". Test it (policy_test), ask for its approval ` +
+            "(policy_request_activation), and give me the link.")),
+    ];
+}
+
+// Null where there is nothing to decide.
 function decisionRow(space, review, decided) {
     if (decided && (!decided.status || decided.status === review.status)) return note(decided.text, decided.tone);
     const token = tokenFor(space, review);
     const isAwaited = review.awaiting && review.awaiting_version === review.version;
+    if (!isAwaited) {
+        if (token) return note("This link was used already, and nothing is waiting for a decision.");
+        return ["draft", "tested"].includes(review.status) ? askForRequest(space, review) : null;
+    }
     if (!token) {
         return [
             muted("To approve, open the single-use link the agent obtained with policy_request_activation."),
-            isAwaited && askForLink(space, review),
+            askForLink(space, review),
         ];
-    }
-    if (!isAwaited) {
-        return note("This link was used already, and nothing is waiting for a decision.");
     }
     return inline(
         button("Approve", () => decide(space, review, token, "approve"), { look: "primary" }),
@@ -85,6 +97,7 @@ function reviewCard(space, review, decided) {
     const { policy, version, kind, principal, status } = review;
     const title = `${policy} · version ${version} · ${kind} "${principal ?? ""}" · ${status}`;
     const isEnding = review.awaiting === "retire" && review.awaiting_version === version && status === "active";
+    const decision = decisionRow(space, review, decided);
     return card({ title, name: "review" },
         isEnding && endingNote(review),
         review.test_report?.shows_nothing && note(review.test_report.shows_nothing, "warn"),
@@ -95,7 +108,7 @@ function reviewCard(space, review, decided) {
         folded("For experts: the closed form and its SQL", columns(
             captioned("Its closed form (what the engine validated):", codeBlock(jsonText(review.spec))),
             captioned("The SQL the engine generated from it:", codeBlock(jsonText(review.generated_sql))))),
-        part(null, decisionRow(space, review, decided)));
+        decision && part(null, decision));
 }
 
 // The card of the open review; null when there is none, or when it cannot be read.

@@ -9,23 +9,24 @@ import { path } from "../api.js";
 import { field, fieldRow, form, input, submitButton } from "../controls.js";
 import { absent, card, muted, strong, tableCard } from "../elements.js";
 import { askForPolicy, stateBadge } from "./policy_parts.js";
+import { policyLink } from "./policy_link.js";
 
 function askForRule(space, { team }) {
     return askForPolicy(space, "Ask Claude for a rule",
         `create or change the access policy of the team "${team}". Ask me, in plain words, what the team may see`);
 }
 
-function policyCell(name, { policies, pending }) {
+function policyCell(space, name, { policies, pending }) {
     if (!name) return absent("no policy");
     const policy = policies.find((one) => one.name === name);
-    return policy ? el("span", {}, name, " ", stateBadge(policy, pending)) : name;
+    return policy ? el("span", {}, policyLink(space, policy), " ", stateBadge(policy, pending)) : name;
 }
 
 function teamsCard(space, teams, rules) {
     const columns = [
         { title: "Team", cell: (team) => strong(team.team) },
-        { title: "Members", kind: "name", cell: (team) => fewOf(team.members) },
-        { title: "Policy", cell: ({ policy }) => policyCell(policy, rules) },
+        { title: "Members", kind: "prose", cell: (team) => fewOf(team.members) },
+        { title: "Policy", cell: ({ policy }) => policyCell(space, policy, rules) },
         { title: "Actions", kind: "actions", cell: (team) => askForRule(space, team) },
     ];
     return tableCard("Teams", columns, teams, "No team yet.");
@@ -86,17 +87,24 @@ const MOST_CHANGES = 8;
 
 function sightText(sight) {
     const { people, changes, sees } = sight;
-    if (!sees) return `No policy will bind ${someOf(people)}: they will see all data that their rights allow.`;
+    if (!sees) {
+        return `No policy will bind ${someOf(people)}: they will see all data that their rights allow. To take it ` +
+            "away, remove them on “People and rights”.";
+    }
     const lines = changes.slice(0, MOST_CHANGES).map(changeText);
     if (changes.length > MOST_CHANGES) lines.push(`${counted(changes.length - MOST_CHANGES, "other table")} too`);
     return [tablesText(sight), ...lines.map((line) => `• ${line}`)].join("\n");
 }
 
+const unreadText = (people) => `${someOf(people)} will see nothing until you give them the right “read” on “People ` +
+    "and rights”. Whoever has it sees all data, unless a policy binds them.";
+
 // Joining or leaving a team can open tables to a person, or close them.
-function agreesToChange(name, { leaving, sights }) {
-    if (leaving.length === 0 && sights.length === 0) return true;
+function agreesToChange(name, { leaving, unread, sights }) {
+    const effects = [...sights.map(sightText), ...(unread.length > 0 ? [unreadText(unread)] : [])];
+    if (leaving.length === 0 && effects.length === 0) return true;
     const question = leaving.length > 0 ? `Remove ${peopleText(leaving)} from ${name}?` : `Save ${name}?`;
-    return agreed([question, ...sights.map(sightText)].join("\n\n"));
+    return agreed([question, ...effects].join("\n\n"));
 }
 
 // `broughtUp` are the members that the page showed. Whoever joined or left the team since is no change of the person's.

@@ -206,12 +206,11 @@ Json sql_guard_read(const Caller& caller, const GuardedQuery& asked) {
     require_right(caller.person, "read");
     auto query = asked;
     if (!query.cancel.stop_possible()) query.cancel = caller.cancel;
-    auto db = store_reader(caller.store);
-    if (caller.policies().empty()) return read_tables(caller, *db, query);
-    return PolicyReader(caller, std::move(db)).read(query);
+    if (caller.policies().empty()) return read_tables(caller, *store_reader(caller.store), query);
+    return PolicyReader(caller).read(query);
 }
 
-PolicyReader::PolicyReader(const Caller& caller, Reader db) : caller_(caller_reader(caller, std::move(db))) {}
+PolicyReader::PolicyReader(const Caller& caller) : caller_(caller_reader(caller)) {}
 
 Json PolicyReader::read(std::string_view sql, const Json& parameters, std::uint64_t cap, std::stop_token cancel) {
     return read(capped(sql, parameters, cap, std::move(cancel)));

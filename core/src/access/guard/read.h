@@ -37,7 +37,7 @@ Json shown_value(const db::Value& value);
 // Runs several reads like sql_guard_read on one connection, for a caller who is bound by policies.
 class PolicyReader {
   public:
-    PolicyReader(const Caller& caller, Reader db);
+    explicit PolicyReader(const Caller& caller);
 
     Json read(std::string_view sql, const Json& parameters, std::uint64_t cap, std::stop_token cancel = {});
     Json read(const GuardedQuery& query);

@@ -6,12 +6,8 @@ namespace tavro {
 
 namespace {
 
-// Most workspaces have none, and then nobody's teams need to be read.
-bool has_policies(Store& store) {
-    constexpr const char* kInForce =
-        "SELECT 1 FROM _tavro_policies WHERE retired=0 AND active_version IS NOT NULL LIMIT 1";
-    return (*LookUp(store, kInForce)).step();
-}
+constexpr const char* kAnyInForce =
+    "SELECT 1 FROM _tavro_policies WHERE retired=0 AND active_version IS NOT NULL LIMIT 1";
 
 }  // namespace
 
@@ -42,9 +38,11 @@ Caller Caller::also_hiding(const std::vector<std::string>& entries) const {
 
 const std::vector<BindingPolicy>& Caller::policies() const {
     if (!policies_) {
-        const bool may_be_bound = !preview_.policy.empty() || has_policies(store);
+        // Most workspaces have none, and then nobody's teams need to be read.
+        LookUp any_in_force(store, kAnyInForce);
+        const bool may_be_bound = !preview_.policy.empty() || (*any_in_force).step();
         policies_ =
-            may_be_bound ? binding_policies(*store_reader(store), person, preview_) : std::vector<BindingPolicy>();
+            may_be_bound ? binding_policies(any_in_force.statements(), person, preview_) : std::vector<BindingPolicy>();
     }
     return *policies_;
 }

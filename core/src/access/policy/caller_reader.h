@@ -15,7 +15,7 @@ struct CallerReader {
 };
 
 // Takes a pooled reader that already has the caller's views, made from the same policies and tables. When the pool has
-// none, the views are installed on the given reader.
-CallerReader caller_reader(const Caller& caller, Reader db);
+// none, the views are installed on another.
+CallerReader caller_reader(const Caller& caller);
 
 }  // namespace tavro

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "db/connection.h"
+#include "db/statement_cache.h"
 #include "policy/spec.h"
 #include "store/people.h"
 
@@ -63,6 +63,8 @@ struct BindingPolicy {
     std::optional<FirstCheck> first_check;  // absent once it is done
 };
 // The policies that bind the person: those of their teams by name, then that of their agent client.
+std::vector<BindingPolicy> binding_policies(db::StatementCache& statements, const Person& person,
+                                            const PolicyPreview& preview = {});
 std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person,
                                             const PolicyPreview& preview = {});
 // "<name>@<version>"

@@ -71,7 +71,7 @@ class HistoryReader {
   private:
     // One statement reads the changes of all pieces, so that what the rules look up is looked up once.
     void select_changes_before(const HistoryPiece& first) {
-        const HistoryPiece all{first.request, 0, first.before, false};
+        const HistoryPiece all{first.request, 0, first.before};
         changes_ = prepare(fmt::format(kChanges, all.condition()));
         all.bind(*changes_);
     }

@@ -27,7 +27,6 @@ struct HistoryRequest {
 struct HistoryPiece {
     const HistoryRequest& request;
     std::int64_t from, before;
-    bool is_counted;  // they lie behind the page, and only their number is told
 
     // Selects them. `bind` fills its place holders, which have the first numbers of the statement.
     std::string condition() const;

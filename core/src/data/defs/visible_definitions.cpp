@@ -22,8 +22,7 @@ db::Statement compile(db::Connection& db, std::string_view sql) {
 }
 
 CallerReader reader_of(const Caller& caller) {
-    auto reader = store_reader(caller.store);
-    return caller.policy().applies() ? caller_reader(caller, std::move(reader)) : CallerReader{std::move(reader), {}};
+    return caller.policy().applies() ? caller_reader(caller) : CallerReader{store_reader(caller.store), {}};
 }
 
 }  // namespace

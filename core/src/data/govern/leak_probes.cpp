@@ -69,7 +69,7 @@ Caller member_of(Store& store, const PolicyVersion& version, std::string email =
 
 PolicyReader read_as(const Caller& member) {
     if (member.policies().empty()) throw Error("the policy went while it was tested");
-    return {member, store_reader(member.store)};
+    return PolicyReader(member);
 }
 
 // The people of a team, who try the tables of which a rule gives each reader rows of their own: the sample member has

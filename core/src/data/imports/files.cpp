@@ -60,8 +60,7 @@ NewFile new_file(std::string_view name, std::size_t bytes) {
 void save(db::Connection& db, const Caller& sender, const NewFile& file, std::string_view content) {
     db.run("INSERT INTO _tavro_files(id,name,sha256,bytes,sent_by,from_restricted) VALUES(?,?,?,?,?,?)", file.id,
            file.name, file.digest, file.bytes, sender.person.email, !sender.sees_everything());
-    // The bytes are bound as a text and cast, which saves copying them into a Blob.
-    db.run("INSERT INTO _tavro_file_blobs(id,data) VALUES(?,CAST(? AS BLOB))", file.id, content);
+    db.run("INSERT INTO _tavro_file_blobs(id,data) VALUES(?,?)", file.id, db::BlobView{content});
 }
 
 Json stored(Store& store, std::string_view actor, const NewFile& file) {

@@ -117,6 +117,11 @@ void Statement::bind(int index, const Blob& blob) {
         fail(code);
 }
 
+void Statement::bind(int index, BlobView blob) {
+    if (const int code = sqlite3_bind_blob64(handle_.get(), index, blob.bytes.data(), blob.bytes.size(), SQLITE_STATIC))
+        fail(code);
+}
+
 void Statement::bind(int index, const Value& value) {
     std::visit([&](const auto& held) { bind(index, held); }, value);
 }

@@ -50,6 +50,11 @@ struct Blob {
     bool operator==(const Blob&) const = default;
 };
 
+// Bytes of somebody else's, which stay as they are until the statement has run.
+struct BlobView {
+    std::string_view bytes;
+};
+
 // One SQL value on its own, apart from any statement.
 using Value = std::variant<std::nullptr_t, std::int64_t, double, std::string, Blob>;
 
@@ -78,6 +83,7 @@ class Statement {
     void bind(int index, const char* text) { bind(index, std::string_view(text)); }
     void bind(int index, const std::string& text) { bind(index, std::string_view(text)); }
     void bind(int index, const Blob& blob);
+    void bind(int index, BlobView blob);
     void bind(int index, const Value& value);
     void bind(int index, const Json& json) { bind(index, value_of(json)); }
     template <typename T>

@@ -48,6 +48,9 @@ class Limits {
     const std::chrono::milliseconds time_;
     const std::chrono::nanoseconds computed_before_;
     const Deadline deadline_;
+    // A thread's computing time passes no faster than the clock, and costs a call of the kernel. So it is asked for
+    // only when a limit may have been reached.
+    Deadline next_look_ = {};
     const std::stop_token* const stop_;
     const std::stop_token cancel_;
     int usual_length_ = 0;

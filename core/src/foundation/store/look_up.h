@@ -24,6 +24,8 @@ class LookUp {
     LookUp& operator=(const LookUp&) = delete;
 
     db::Statement& operator*() { return answer_; }
+    // For further questions on the same connection.
+    db::StatementCache& statements() { return *statements_; }
 
   private:
     using Statements = std::shared_ptr<db::StatementCache>;

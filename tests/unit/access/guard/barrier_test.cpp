@@ -73,7 +73,7 @@ struct Member {
 
     // How many rows the statement stepped through for want of an index.
     int scanned(const std::string& sql) {
-        auto reader = caller_reader({space.store, person}, store_reader(space.store));
+        auto reader = caller_reader({space.store, person});
         auto statement = reader.db->prepare(sql);
         while (statement.step()) {
         }

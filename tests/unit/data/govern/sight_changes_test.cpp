@@ -170,7 +170,7 @@ TEST_F(SightChangesTest, AreWhatThePersonThenReads) {
         const auto team = any_of(kTeams);
         const bool joins = !contains(teams, team);
         const auto before = read();
-        const auto sights = team_preview(admin, team, {{email, joins}})["sights"];
+        const auto sights = team_preview(admin, team, {{email, joins}}, {"read"})["sights"];
         team_change(admin, team, {{email, joins}});
         const Json same = {{"opens", Json::array()}, {"closes", Json::array()}, {"changes", Json::array()}};
         ASSERT_EQ(falsehood(sights.empty() ? same : sights[0], before, read(), stored), "")

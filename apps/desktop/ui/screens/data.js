@@ -116,6 +116,7 @@ function drawHealth({ loaded, health }) {
     drawOne(byId("data-sub"), needsAttention ? { problems } : {}, leadOf);
     byId("data-sub").classList.toggle("attention", needsAttention);
     setText(byId("backup-state"), loaded.status ? backup : "");
+    setShown(byId("data-backup"), !openWorkspace()?.elsewhere);
 }
 
 function drawSheet() {
@@ -170,6 +171,9 @@ async function backUp() {
     return answer;
 }
 
+byId("backup-ways").append(
+    consoleLink("Bring back lost data", "health"), " · ",
+    consoleLink("Move the data to or from another Mac", "move"));
 summary.append(...sections.map((section) => section.element), noticeBox);
 byId("page-data").addEventListener("click", openClicked);
 onClick("b-data-close", () => sheet.close());

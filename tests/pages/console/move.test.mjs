@@ -14,7 +14,8 @@ consoleTest("an export arrives in the workspace that is shown", async ({ ui, pag
     await createCustomers(server);
     await server.admin("PUT", "/people/ana@example.com", { rights: ["read"], hidden: ["customers.email"] });
     await ui.open();
-    const command = await (await ui.tab("Move a space")).locator("code, pre").first().innerText();
+    await (await ui.tab("Move a space")).getByTitle("Copy the command").click();
+    const command = await page.evaluate(() => navigator.clipboard.readText());
     const home = tempFolder();
     const told = execFileSync("bash", ["-c", command], { env: { ...process.env, ...server.env, HOME: home }, encoding: "utf8" });
     const [file, key] = [join(home, "tavro-space.export"), told.match(/[0-9a-f]{64}/)[0]];
@@ -33,6 +34,9 @@ consoleTest("an export arrives in the workspace that is shown", async ({ ui, pag
     await ui.toast("Choose the export file", { bad: true });
 
     await section.getByLabel("Export file").setInputFiles(file);
+    await section.getByLabel("Transfer key").fill(key.slice(1));
+    await press(section, "Import");
+    await ui.toast(/^This is no whole transfer key\./, { bad: true });
     await section.getByLabel("Transfer key").fill(` ${key} `);
     await press(section, "Import");
     await ui.toast(/^these tables already exist in the target space: customers/, { bad: true });
@@ -48,4 +52,4 @@ consoleTest("an export arrives in the workspace that is shown", async ({ ui, pag
     const firstName = async (options) =>
         (await server.tool("sql_query", { sql: "SELECT name FROM customers WHERE id=1" }, options)).rows[0][0];
     assert.deepEqual([await firstName(branch), await firstName()], ["Ada Byron", "Since the export"]);
-}, { expectedErrors: [refusal(400)] });
+}, { expectedErrors: [refusal(400)], permissions: ["clipboard-read", "clipboard-write"] });

@@ -18,8 +18,8 @@ function signInTrouble({ site, reason }) {
         "share it again.";
 }
 
-const ELSEWHERE = "The data of this workspace is not on this Mac. To work with it here, create a new workspace and, on " +
-    "its Data page, choose “Move the data to or from another Mac”.";
+const ELSEWHERE = "The data of this workspace is not on this Mac. To work with it here, create a new workspace and, " +
+    "on its Data page, choose “Move the data to or from another Mac”.";
 
 function warning() {
     const { engine, unanswered } = current.reply ?? {};

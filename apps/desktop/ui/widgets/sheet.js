@@ -28,7 +28,9 @@ export class Sheet {
 
     // Focuses `field`, or the sheet itself.
     open(field = this.#element) {
-        if (!this.#element.contains(document.activeElement)) this.#opener = document.activeElement;
+        // A sheet that is opened anew may have lost the focus to the page's body, with a control that was disabled.
+        const focused = document.activeElement;
+        if (focused !== document.body && !this.#element.contains(focused)) this.#opener = focused;
         if (!this.isOpen) {
             if (!this.#modal) [...opened].forEach((other) => other.close());
             opened.push(this);

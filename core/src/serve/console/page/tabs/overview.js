@@ -70,7 +70,8 @@ function wayBack(space) {
                 "write."))),
         part("The whole space, as it was at a backup",
             el("p", { text: "Copy the command of the backup, quit Tavro on its machine, run the command there in a " +
-                "terminal, and start Tavro again. What the space holds now is kept in a new folder beside “backups”." }),
+                "terminal, and start Tavro again. What the space holds now is kept in a new folder beside " +
+                "“backups”." }),
             table("Backups", BACKUPS, backups)));
 }
 

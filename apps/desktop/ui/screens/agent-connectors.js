@@ -6,7 +6,7 @@ import { listOf } from "../lists.js";
 import { announce, isShown, listen } from "../model.js";
 import { answerOrWarning } from "./trouble.js";
 
-const BUILD_POLL_MS = 5000;
+const POLL_MS = 5000;
 const ICON_PAUSE_MS = 60_000;
 
 const answers = new Answers();
@@ -14,7 +14,7 @@ const iconAsks = new Map();  // host -> the promise of its icon
 const icons = new Map();  // host -> data address
 
 let connectors = [];
-let buildTimer;
+let timer;
 
 export const agentConnectors = () => connectors;
 
@@ -56,13 +56,13 @@ export async function loadConnectors() {
     // After a failure the page keeps what it shows.
     const asking = answerOrWarning("connectors", askWorkspace("connectors_state"));
     await answers.newest(asking, (answer) => answer && take(listOf(answer.connectors)));
-    clearTimeout(buildTimer);
-    if (!connectors.some((connector) => connector.building)) return;
-    buildTimer = setTimeout(() => isShown("connectors") && loadConnectors(), BUILD_POLL_MS);
+    // An agent may be building one while the person looks on. A window that comes back asks anew.
+    clearTimeout(timer);
+    timer = setTimeout(() => isShown("connectors") && !document.hidden && loadConnectors(), POLL_MS);
 }
 
 listen("leave", () => {
-    clearTimeout(buildTimer);
+    clearTimeout(timer);
     take([]);
 });
 listen("forget", () => {

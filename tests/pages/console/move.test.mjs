@@ -2,13 +2,27 @@
 
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
+import { rmSync } from "node:fs";
 import { join } from "node:path";
+import { test } from "node:test";
 
 import { screenshot } from "../../support/js/browser.mjs";
 import { eventually } from "../../support/js/eventually.mjs";
+import { copyProgram } from "../../support/js/installation.mjs";
 import { tempFolder } from "../../support/js/paths.mjs";
+import { startServer } from "../../support/js/server.mjs";
 import { consoleTest, expectText, press, refusal, rowsOf } from "./driver.mjs";
 import { createBranch, createCustomers } from "./workspace.mjs";
+
+test("after an update the command for the export still names the program", async (t) => {
+    const file = copyProgram("tavro-core", join(tempFolder(), "tavro-core"));
+    const server = await startServer({}, [file]);
+    t.after(() => server.stop());
+    rmSync(file);
+    copyProgram("tavro-core", file);
+    const { export_command: command } = await server.admin("GET", "/overview");
+    assert.ok(command.includes(` '${file}' export-space `), command);
+});
 
 consoleTest("an export arrives in the workspace that is shown", async ({ ui, page, server }) => {
     await createCustomers(server);

@@ -25,6 +25,7 @@ const ABOUT_ONE_ALONE = {
     "data/imports/files.cpp": "a policy does not cover the text of files",
     "data/imports/recipes.cpp": "a policy does not cover the text of files",
     "data/meaning/tools.cpp": "the guarded read words what a hidden entry refuses",
+    "data/transfer/left_behind.cpp": "it asks once for all people from whom the same is kept",
     "serve/mcp/dispatcher.cpp": "the audit names the policies of a call",
 };
 

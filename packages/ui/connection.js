@@ -33,20 +33,34 @@ export const refusedConnections = (connector) =>
 export function savedWords(label, check) {
     if (!check?.checked) return [`${label} is saved. The next run tries it.`, false];
     if (check.ok) return [`${label} is connected and verified.`, false];
-    return [`${label} is saved, but the service did not accept it: ${check.detail ?? ""}.`, true];
+    // A service that is away may take it later.
+    const outcome = check.refused ? "the service did not accept it" : "the check failed";
+    return [`${label} is saved, but ${outcome}: ${check.detail ?? ""}.`, true];
 }
 
 const LONGEST_REASON = 500;
 
-// What an agent is asked about a run that failed, after the words that name the workspace.
-export const mendRequest = ({ name }, stream, { why }) =>
-    `the stream "${stream.name}" of the connector "${name}" fails: ${why.slice(0, LONGEST_REASON)}\n` +
-    "Find out why (connector_run_list, connector_get), mend it, then test it and do a dry run before any real run.";
+// What an agent is asked about a run that failed, after the words that name the workspace. Empty where the connector is
+// not to blame.
+export function mendRequest({ name }, stream, { why, cause }) {
+    if (cause) return "";
+    return `the stream "${stream.name}" of the connector "${name}" fails: ${why.slice(0, LONGEST_REASON)}\n` +
+        "Find out why (connector_run_list, connector_get), mend it, then test it and do a dry run before any real run.";
+}
 
-// The streams whose last run did not bring everything, on one connection or on any.
+// The streams whose last run did not bring everything, on one connection or on any. One that somebody stopped has not
+// failed.
 export function failingStreams({ stream_list: streams }, connection) {
-    const fails = (run) => run.why && (connection === undefined || run.connection === connection);
+    const isAsked = (run) => connection === undefined || run.connection === connection;
+    const fails = (run) => run.why && run.cause !== "interrupted" && isAsked(run);
     return (streams ?? []).filter((stream) => runsOf(stream).some(fails));
+}
+
+// A run is under way, or is about to begin.
+export function isRunning(stream) {
+    const { enabled, next_run: next } = stream;
+    const isDue = enabled && next && new Date(`${next.replace(" ", "T")}Z`) <= new Date();
+    return isDue || runsOf(stream).some((run) => run.running);
 }
 
 // A connector without any sign-in is known by its runs alone.

@@ -89,7 +89,7 @@ TEST_F(Connections, AreCheckedAtTheProvider) {
     provider.on("/me", Reply::json({{"user", {{"email", "ana@top-secret"}}}}));
     EXPECT_EQ(act(R"({"action":"save","label":"Work","values":{"token":"top-secret"}})")["check"],
               json(R"json({"connector":"crm","connection":"Work","checked":true,"ok":true,
-                       "detail":"accepted (HTTP 200)","account":"ana@***"})json"));
+                       "detail":"accepted (HTTP 200)","account":"ana@***","refused":false})json"));
     provider.on("/me", Reply::json({{"ok", false}, {"error", "invalid_auth"}}));
     EXPECT_EQ(tool("connection_check", R"({"connection":"work"})")["detail"],
               "HTTP 200, but nothing at auth_check.account_path");

@@ -43,7 +43,7 @@ TEST_F(Overviews, TheDataPageComesInPartsFromTheWorkspaceOfTheSlug) {
         {"part=columns&workspace=shop", 200, R"({"columns":{"demo_customers":[{"name":"id","type":"integer",)"},
         {"part=connectors", 200, R"({"connectors":[]})"},
         {"part=extras", 200, R"({"questions":[],"checks":[]})"},
-        {"part=status", 200, R"("names":[]}]},"schedules":[]})"},
+        {"part=status", 200, R"("names":[],"tab":""}]},"schedules":[]})"},
         {"part=rows&workspace=shop&table=demo_invoices", 200, R"("rows":24,"rows_capped":false})"},
         {"part=rows&workspace=shop&table=demo_revenue_by_country", 200, R"("rows":null)"},
         {"part=rows&table=", 200, R"({"table":"","rows":null,"rows_capped":false})"},

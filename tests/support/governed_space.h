@@ -30,7 +30,8 @@ struct PolicyTrials {
 struct GovernedSpace : PolicyTrials, PolicySpace {
     GovernedSpace() : PolicySpace(PolicyTrials::hooks()) {}
     explicit GovernedSpace(StoreHooks hooks) : PolicySpace(std::move(hooks)) {}
-    const Person governor = person({"govern"});
+    // In no team, so that they see whatever a policy reads.
+    const Person governor = {.email = "governor@example.com", .client = "unknown", .rights = {"govern"}};
 
     Json propose(const std::string& name, const std::string& principal, std::string_view spec,
                  const std::string& text = "What its members may read of the tables") {

@@ -13,6 +13,7 @@ test("a connector is green only when its service has answered and every stream g
         ["ok", connector(["works"], [ok])],
         ["ok", connector(["missing", "works"], [])],
         ["bad", connector(["works"], [ok, failed])],
+        ["ok", connector(["works"], [{ ...failed, cause: "interrupted" }])],
         ["bad", connector(["works", "refused"], [ok])],
         ["warn", connector(["missing"])],
         ["info", connector(["untried"])],

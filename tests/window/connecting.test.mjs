@@ -193,6 +193,30 @@ test("a double click deletes no connection, a click after a look does, and the f
     });
 });
 
+test("a refused connection asks for a new key, and the sheet follows the run that tries it", () => {
+    const [crm] = CONNECTORS;
+    const [europe, refused] = crm.connections;
+    const crmWith = (state, run) => ({ connectors: [{
+        ...crm,
+        connections: [europe, { ...refused, state, check: null }],
+        stream_list: [{ ...crm.stream_list[0], runs: [{ connection: refused.connection, ...run }] }],
+    }] });
+    const connection_action = (_, host) => (host.replies.connectors_state = crmWith("untried", { running: true }));
+    return onConnectors({ connectors_state: { connectors: [crm] }, connection_action }, async (page, host) => {
+        await button(page, "Change the connection of Sales Crm").press("Enter");
+        const row = page.locator("[data-connection=US_team]");
+        await button(row, "New key").press("Enter");
+        await page.keyboard.type("the-new-key\n");
+        await sees(row, "Not tried yet");
+
+        host.replies.connectors_state = crmWith("works", { status: "ok" });
+        await pass(page, 5000);
+        await sees(row, "Connected");
+        await page.keyboard.press("Escape");
+        assert.equal(await focusedName(page), "Sales Crm is connected. Change the connection");
+    });
+});
+
 test("a save that fails after the person has turned to another form is still told, and leaves that form alone", () => {
     const late = gate();
     const connection_action = () => late.released.then(failing("the disk is full"));
@@ -228,6 +252,15 @@ test("a connector without a form tells why its tables are old, and where its sig
         assert.deepEqual(await host.waitForCalls("open_console"), [{ workspace: "northwind", tab: "connectors" }]);
     });
 });
+
+test("what failed is told for each account, and an agent is asked only where no sign-in mends it", () =>
+    onConnectors({ connectors_state: { connectors: CONNECTORS } }, async (page) => {
+        await press(page, "Change the connection of Sales Crm");
+        const sheet = page.locator("#cx-conn");
+        await sees(sheet, "Europe · HTTP 400: no such field · since 2026-11-03");
+        await sees(sheet, "US team · HTTP 401 · since 2026-11-02");
+        assert.equal(await button(sheet, "Ask Claude to mend it").count(), 1);
+    }));
 
 test("the sheet of a company server says how its sign-in stands, and offers a new one", () => {
     const [connection] = SERVER_CONNECTOR.connections;

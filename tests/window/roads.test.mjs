@@ -194,7 +194,7 @@ function guardWithSignIn(provider, remote, token) {
         },
     });
     provider.on("/register", { json: { client_id: "window" } });
-    provider.on("/token", { json: { access_token: token, token_type: "Bearer", refresh_token: "r" } });
+    provider.on("/token", { json: { access_token: token, token_type: "Bearer", refresh_token: "a-refresh-token" } });
     provider.on("/mcp", async ({ method, headers: { accept, authorization = "" }, body }) => {
         const headers = { accept, authorization, "content-type": "application/json" };
         const answer = await fetch(remote.url, { method, headers, body: body || undefined });
@@ -202,17 +202,35 @@ function guardWithSignIn(provider, remote, token) {
     });
 }
 
-test("a company server is connected by a sign-in in the browser", async (t) => {
+test("a company server is connected by a sign-in in the browser, and again once it has ended that", async (t) => {
     const remote = await started(t, startMcpServer({ token: "granted-token" }));
     const provider = await started(t, startPeer());
     guardWithSignIn(provider, remote, "granted-token");
-    await inShell(t, { name: "connectors" }, async (page, { desktop }) => {
+    await inShell(t, { name: "connectors" }, async (page, { desktop, agent }) => {
+        const pages = () => desktop.session.opened().filter((url) => url.startsWith("https://127.0.0.1:1/authorize"));
+        async function finishSignIn(count) {
+            await eventually(() => pages().length === count);
+            const asked = new URL(pages().at(-1)).searchParams;
+            await fetch(`${asked.get("redirect_uri")}?code=c&state=${asked.get("state")}`);
+            await reads(page, "#srv-panel-state", /^Connected to 127/);
+        }
         await typeServerAddress(page, provider.url("/mcp"));
         await reads(page, "#srv-panel-state", /^Waiting for you to sign in at 127/);
-        const asked = new URL(await opened(desktop, "https://127.0.0.1:1/authorize")).searchParams;
-        await fetch(`${asked.get("redirect_uri")}?code=c&state=${asked.get("state")}`);
-        await reads(page, "#srv-panel-state", /^Connected to 127/);
+        await finishSignIn(1);
         await page.locator(`[data-url="${provider.url("/mcp")}"]`).getByTitle("Options").waitFor();
+
+        provider.on("/mcp", { status: 401 });
+        provider.on("/token", { status: 400, json: { error: "invalid_grant" } });
+        await assert.rejects(agent("connector_mcp_tools", { connector: "mcp_s127_0_0_1" }), /signed in again/);
+        await page.reload();
+        await goTo(page, "connectors");
+        const card = page.locator("#cx-mine [data-name=mcp_s127_0_0_1]");
+        await sees(card, "Needs a new sign-in");
+        await card.getByRole("button").click();
+        guardWithSignIn(provider, remote, "granted-token");
+        await press(page.locator("#cx-conn"), "Sign in again");
+        await finishSignIn(2);
+        await sees(card, "Connected");
     });
 });
 
@@ -229,7 +247,7 @@ test("a connector's secret goes to its service and is kept nowhere in the page",
         await page.click("#b-cxc-save");
         await reads(page, "#toast", /^Süd \/ Sales is saved, but the service did not accept it: .*401/);
 
-        await press(page.locator("[data-connection=Sud_Sales]"), "Edit");
+        await press(page.locator("[data-connection=Sud_Sales]"), "New key");
         await page.getByPlaceholder("Already set. Type to replace it").fill(" right-key ");
         await press(page, "Save");
         await sees(page, "Connected · Default");

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 
-import { consoleTest, expectText, rowsOf } from "./driver.mjs";
+import { eventuallyPasses } from "../../support/js/eventually.mjs";
+import { consoleTest, expectText, requestIn, rowsOf } from "./driver.mjs";
 import { createCustomers } from "./workspace.mjs";
 
 consoleTest("an entry leads to the rows that it changed, with their old values", async ({ ui, server }) => {
@@ -8,10 +9,7 @@ consoleTest("an entry leads to the rows that it changed, with their old values",
     await server.tool("sql_execute", { sql: "UPDATE customers SET region='west' WHERE id=1" });
     await ui.open();
     const card = (await ui.tab("Activity")).getByRole("row");
-    const requestOf = async (tool) => {
-        const link = card.filter({ hasText: tool }).getByRole("link", { name: "What changed?" });
-        return new URL(await link.getAttribute("href")).searchParams.get("q");
-    };
+    const requestOf = (tool) => requestIn(card.filter({ hasText: tool }), "What changed?");
     assert.match(await requestOf("table_upsert"), /rows of the table "customers" owner@example\.com changed with /);
     // An agent finds the rows by what the sentence says.
     const request = await requestOf("sql_execute");
@@ -21,6 +19,23 @@ consoleTest("an entry leads to the rows that it changed, with their old values",
     const { rows } = await server.tool("sql_query", { sql, params: [actor, time] });
     assert.deepEqual(rows, [["customers", "[1]", "north", "west"]]);
     assert.equal(await card.filter({ hasText: "table_define" }).getByRole("link").count(), 0);
+});
+
+consoleTest("a figure's name leads to why it has changed", async ({ ui, server }) => {
+    await createCustomers(server);
+    const question = { name: "reach", base: "SELECT id FROM customers", measures: { all: "count(*)" } };
+    await server.tool("question_define", question);
+    const { file } = await server.tool("file_put", { name: "new.csv", text: "id,name\n3,Cy\n" });
+    const load = { file, table: "customers", key_columns: ["id"] };
+    for (const dry_run of [true, false]) await server.tool("import_run", { ...load, dry_run });
+    await ui.open();
+    const tab = await ui.tab("Activity");
+    await expectText(tab, /new\.csv → customersWhat changed\?.*new\.csv → customers \(dry run: nothing written\)/);
+
+    await tab.getByRole("searchbox").fill("reach");
+    await eventuallyPasses(async () => assert.equal((await rowsOf(tab)).length, 1));
+    const request = await requestIn(tab, "Why did it change?");
+    assert.match(request, /the question "reach" .*\(question_history\).*\(table_history\)/);
 });
 
 consoleTest("a day finds what was done on it, by the person's own clock", async ({ ui, page, server }) => {

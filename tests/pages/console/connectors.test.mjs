@@ -5,7 +5,9 @@ import assert from "node:assert/strict";
 import { eventually } from "../../support/js/eventually.mjs";
 import { gate } from "../../support/js/peer.mjs";
 import { serverAnswer } from "../../support/js/server.mjs";
-import { consoleTest, expectText, press, pressImpatiently, refusal, rowsOf, whenAsked } from "./driver.mjs";
+import {
+    consoleTest, expectText, press, pressImpatiently, refusal, requestIn, rowsOf, whenAsked,
+} from "./driver.mjs";
 import { CRM_CONTACTS, defineBooks, defineCrm, fillOutbox, requestWriteback } from "./workspace.mjs";
 
 consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, server, provider }) => {
@@ -82,6 +84,10 @@ consoleTest("a key is tried when it is saved, and an account without one is no g
     };
     await enter("a-typo");
     await ui.toast("crm is saved, but the service did not accept it: refused by the service (HTTP 401).", { bad: true });
+    provider.on("/me", { status: 404 });
+    await enter("the-key");
+    await ui.toast("crm is saved, but the check failed: refused by the service (HTTP 404).", { bad: true });
+    provider.on("/me", (request) => ({ status: isKnown(request) ? 200 : 401, json: {} }));
     await enter("the-key");
     await ui.toast("crm is connected and verified.");
 
@@ -247,4 +253,47 @@ consoleTest("a decision on an entry tells what became of it", async ({ ui, page,
     page.once("dialog", (dialog) => dialog.accept());
     await press(card, "Cancel");
     await ui.toast("Cancelled: previous values restored");
+});
+
+consoleTest("what the provider refused is corrected, and what a pause held back is sent", async (setting) => {
+    const { ui, server, provider } = setting;
+    await requestWriteback(server, provider);
+    await server.admin("PUT", "/writeback/crm/contacts", { enabled: true });
+    await fillOutbox(server, provider);
+    await ui.open();
+    const section = await ui.tab("Write-back");
+    const card = ui.card("Waiting for your decision");
+    async function statusOf(id) {
+        const { entries } = await server.tool("outbox_list");
+        return entries.find((entry) => entry.outbox_id === id).status;
+    }
+
+    // What an agent does whom the page's sentence asks.
+    assert.match(await requestIn(card, "Ask Claude to correct it"), /outbox_id 2, .*correct the row with sql_execute/);
+    const reply = gate();
+    provider.on("/update", async (request) => {
+        await reply.released;
+        return { json: { id: "b", city: "Oslo", ...request.json() } };
+    });
+    await server.tool("sql_execute", { sql: "UPDATE crm_contacts SET name='Bodil' WHERE id='b'" });
+    await eventually(async () => await statusOf(2) === "sending");
+
+    const rows = [{ name: "Zoë Müller" }, { name: "Hélène Groß" }];
+    await server.tool("table_upsert", { table: "crm_contacts", key_columns: ["id"], rows });
+    await press(section, "Pause write-back");
+    await ui.toast("Write-back paused");
+    reply.release();
+    await expectText(card, /(Write-back was off when this change was due\..*){2}/);
+    assert.doesNotMatch(await card.textContent(), /not enabled|Bodil/);
+    assert.equal(await statusOf(2), "done");
+
+    await press(section, "Enable write-back");
+    await ui.toast("Write-back enabled");
+    provider.on("/create", (request) => ({ json: { id: request.json().name, city: null, ...request.json() } }));
+    assert.match(await requestIn(card, "Ask Claude to send the 2 that were held back"), /\(outbox_retry\)/);
+    const { entries } = await server.tool("outbox_list", { status: "failed" });
+    const held = entries.filter(({ error }) => /^write-back is not enabled/.test(error)).map((one) => one.outbox_id);
+    for (const id of held) await server.tool("outbox_retry", { outbox_id: id });
+    await expectText(card, /^(?!.*Write-back was off)/s);
+    for (const id of held) assert.equal(await statusOf(id), "done");
 });

@@ -17,6 +17,10 @@ export const refusal = (status) => new RegExp(`status of ${status}`);
 
 export const press = (within, name) => aimAndClick(within.getByRole("button", { name, exact: true }));
 
+// What the link has the person's assistant do.
+export const requestIn = async (within, name) =>
+    new URL(await within.getByRole("link", { name }).getAttribute("href")).searchParams.get("q");
+
 // Does what makes the page ask that question, and answers it.
 export async function whenAsked(page, question, answer, act) {
     const [dialog] = await Promise.all([page.waitForEvent("dialog").then(async (dialog) => {

@@ -229,7 +229,7 @@ consoleTest("a person types on while every tab is drawn anew", async ({ ui, page
 });
 
 consoleTest("the assistant and the clipboard get the same request, cut to its limit", async ({ ui, page }) => {
-    const teams = [{ team: "Sales & more", members: [] }, { team: "😀".repeat(800), members: [] }];
+    const teams = [{ team: "Sales & more\u{e0041}", members: [] }, { team: "😀".repeat(800), members: [] }];
     await page.route("**/admin/teams", (call) => call.fulfill(serverAnswer({ teams })));
     await ui.open();
     const section = await ui.tab("Teams");
@@ -237,8 +237,8 @@ consoleTest("the assistant and the clipboard get the same request, cut to its li
     const [short, long] = addresses.map((address) => new URL(address).searchParams.get("q"));
     assert.ok(addresses[0].startsWith("https://claude.ai/new?q="));
     assert.equal(short, 'Using Tavro, in workspace "default", create or change the access policy of the team ' +
-        '"Sales & more". Ask me, in plain words, what the team may see. Test it with policy_test; I will approve it ' +
-        "myself.");
+        '"Sales & more⟨U+E0041⟩". Ask me, in plain words, what the team may see. Test it with policy_test; I will ' +
+        "approve it myself.");
     assert.equal(long.length, 1500);
     await section.getByRole("button", { name: "Copy" }).last().click();
     await ui.toast("Copied");

@@ -3,6 +3,7 @@
 import assert from "node:assert/strict";
 
 import { eventually } from "../../support/js/eventually.mjs";
+import { serverAnswer } from "../../support/js/server.mjs";
 import { consoleTest, expectText, press, refusal, whenAsked } from "./driver.mjs";
 import { approve, createCustomers, createTables, requestPolicy } from "./workspace.mjs";
 
@@ -212,6 +213,42 @@ consoleTest("who gains rows is asked about, and their card names the policies", 
     await whenAsked(page, gains, "yes", () => press(section, "Save team"));
     await ui.tab("People and rights");
     await expectText(ui.card("cy@example.org"), /2 policies.*what these policies show: finance, fjord/s);
+});
+
+consoleTest("who gains the values of a column in some rows is asked about too", async ({ ui, page, server }) => {
+    await createCustomers(server);
+    const teams = {
+        Staff: { columns: { id: "allow" } },
+        North: { rows: "region='north'", columns: { id: "allow", email: "allow", name: { mask: "initial" } } },
+        South: { rows: "region='south'", columns: { id: "allow", email: "allow", name: "allow" } },
+    };
+    for (const [principal, customers] of Object.entries(teams)) {
+        await server.admin("PUT", `/teams/${principal}`, { members: principal === "South" ? [] : ["cy@example.org"] });
+        await approve(server, await requestPolicy(server, { name: principal, principal, tables: { customers } }));
+    }
+    const ofAgent = { name: "chats", kind: "client", principal: "chat", tables: { customers: "hide" } };
+    await approve(server, await requestPolicy(server, ofAgent));
+    await ui.open();
+    await expectText(await ui.tab("People and rights"), /Whoever comes through chat may see less than their card says/);
+    const section = await ui.tab("Teams");
+    await section.getByLabel("Team name").fill("South");
+    await section.getByLabel("Members").fill("cy@example.org");
+    const gains = "Save South?\n\nFor cy@example.org this changes:\n" +
+        "• customers: name in full in some rows; email in full in more rows";
+    await whenAsked(page, gains, "no", () => press(section, "Save team"));
+
+    // A long count ends before the last row.
+    const asked = async (rows) => {
+        const change = { table: "customers", rows: { every: false, ...rows }, columns: {} };
+        const sight = { people: ["cy@example.org"], opens: [], closes: [], changes: [change], sees: ["customers"] };
+        await page.route("**/preview", (call) => call.fulfill(serverAnswer({ leaving: [], sights: [sight] })));
+        return (text) => whenAsked(page, `Save South?\n\nFor cy@example.org this changes:\n• customers: ${text}`, "no",
+            () => press(section, "Save team"));
+    };
+    const [some, many] = [1050000, "more than 100,000"];
+    await (await asked({ grow: true, before: some, after: many }))("a wider choice of rows");
+    await (await asked({ grow: true, every: true, before: some, after: many }))("all rows, in place of 1050000");
+    await (await asked({ grow: false, every: true, before: many, after: 0 }))("no row, in place of all");
 });
 
 consoleTest("saving one card keeps what is not saved yet in the others", async ({ ui, server }) => {

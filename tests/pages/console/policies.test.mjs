@@ -91,7 +91,7 @@ consoleTest("a policy that shows nobody a row says so before anything else", asy
     await createSalesTeam(server);
     await ui.open(await requestPolicy(server, { name: "sales", region: "nroth" }));
     const [warning, test] = [review(page).locator(".note.warn"), review(page).getByText(/Leak probes passed/)];
-    await expectText(warning, /^Nobody whom the policy binds sees a row of customers/);
+    await expectText(warning, /^The policy shows nobody a row of customers/);
     await expectText(test, /^Leak probes passed \(\d+ checks\)$/);
     assert.equal(await review(page).locator(".note.ok").count(), 0);
 });

@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 
 import { eventuallyPasses } from "../../support/js/eventually.mjs";
-import { consoleTest, expectText, press, rowsOf } from "./driver.mjs";
+import { consoleTest, expectText, press, requestIn, rowsOf } from "./driver.mjs";
 import {
     createSalesTeam, CRM_CONTACTS, fillOutbox, requestPolicy, requestTransform, requestWriteback,
 } from "./workspace.mjs";
@@ -16,9 +16,6 @@ function expectMarks(page, expected) {
         assert.deepEqual(Object.fromEntries(marks), expected);
     });
 }
-
-const requestIn = async (within, name) =>
-    new URL(await within.getByRole("link", { name }).getAttribute("href")).searchParams.get("q");
 
 consoleTest("what waits for a person is on the Overview and in the menu until they decide", async (setting) => {
     const { ui, page, server, provider } = setting;

@@ -3,6 +3,7 @@
 import assert from "node:assert/strict";
 
 const MOST_STOPS = 2000;
+const MOST_WALKS = 5;
 
 // Runs in the page. Whatever can be opened is opened, so that the walk also leads through what it holds. The page's
 // message is shown, since it must not hide the focus either.
@@ -10,7 +11,9 @@ function begin() {
     for (const details of document.querySelectorAll("details")) details.open = true;
     const toast = document.getElementById("toast");
     if (toast) Object.assign(toast, { hidden: false, textContent: "Saved Sales" });
-    window.walk = { stops: new Set(), faults: [] };
+    window.walk = { stops: new Set(), faults: [], isRedrawn: false };
+    const noteRedrawing = () => (window.walk.isRedrawn = true);
+    new MutationObserver(noteRedrawing).observe(document.body, { childList: true, subtree: true });
 }
 
 // Runs in the page after each Tab. False once the walk comes to where it has been.
@@ -67,6 +70,15 @@ function findFaults() {
 // Fails when the mouse reaches a control that Tab does not, or when the focus cannot be seen. `frame` is where the
 // controls are, if that is not the page itself.
 export async function assertReachedByTab(page, what = "the page", frame = page) {
+    // A page that draws itself anew in the middle has other controls afterwards, and is walked through again.
+    for (let walks = 0; walks < MOST_WALKS; ++walks) {
+        await walkThrough(page, what, frame);
+        if (!(await frame.evaluate(() => window.walk.isRedrawn))) break;
+    }
+    assert.deepEqual(await frame.evaluate(findFaults), [], `${what} by keyboard`);
+}
+
+async function walkThrough(page, what, frame) {
     await frame.evaluate(begin);
     let isNew = true;
     for (let stops = 0; isNew && stops < MOST_STOPS; ++stops) {
@@ -74,5 +86,4 @@ export async function assertReachedByTab(page, what = "the page", frame = page) 
         isNew = await frame.evaluate(noteStop);
     }
     assert.ok(!isNew, `Tab never comes round ${what}`);
-    assert.deepEqual(await frame.evaluate(findFaults), [], `${what} by keyboard`);
 }

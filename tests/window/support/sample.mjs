@@ -155,7 +155,16 @@ export const CONNECTORS = [
             connection("Europe", "Europe", { default: true, state: "works", check: { ok: true } }),
             connection("US_team", "US team", { state: "refused", check: { ok: false, detail: "HTTP 401" } }),
         ],
-        stream_list: [{ name: "deals", table: "crm_deals", enabled: true, every_minutes: 30 }],
+        stream_list: [{
+            name: "deals",
+            table: "crm_deals",
+            enabled: true,
+            every_minutes: 30,
+            runs: [
+                { connection: "Europe", status: "failed", why: "HTTP 400: no such field", since: "2026-11-03 08:00" },
+                { connection: "US_team", status: "failed", why: "HTTP 401", cause: "sign_in", since: "2026-11-02 08:00" },
+            ],
+        }],
     },
     {
         name: "billing",
@@ -187,6 +196,7 @@ export const SERVER_CONNECTOR = {
     needs: "oauth",
     auth: "mcp_oauth",
     connected: true,
+    has_secrets: true,
     connections: [{ connection: "default", label: "default", state: "refused", connected: true }],
     stream_list: [
         { name: "pages", table: "pages", runs: lastRun({ cause: "sign_in", why: "HTTP 401: the sign-in was refused" }) },

@@ -14,7 +14,7 @@ const iconAsks = new Map();  // host -> the promise of its icon
 const icons = new Map();  // host -> data address
 
 let connectors = [];
-let timer;
+let pollTimer;
 
 export const agentConnectors = () => connectors;
 
@@ -56,13 +56,13 @@ export async function loadConnectors() {
     // After a failure the page keeps what it shows.
     const asking = answerOrWarning("connectors", askWorkspace("connectors_state"));
     await answers.newest(asking, (answer) => answer && take(listOf(answer.connectors)));
-    // An agent may be building one while the person looks on. A window that comes back asks anew.
-    clearTimeout(timer);
-    timer = setTimeout(() => isShown("connectors") && !document.hidden && loadConnectors(), POLL_MS);
+    // Agents and runs may go on while the person looks on. A window that comes back asks anew.
+    clearTimeout(pollTimer);
+    pollTimer = setTimeout(() => isShown("connectors") && !document.hidden && loadConnectors(), POLL_MS);
 }
 
 listen("leave", () => {
-    clearTimeout(timer);
+    clearTimeout(pollTimer);
     take([]);
 });
 listen("forget", () => {

@@ -9,7 +9,7 @@ import { displayName, idle, openable, POLL_MAX_MS, POLL_MS, reduce, shouldPoll }
 import { announce, listen } from "../model.js";
 import { refocus } from "../redraw.js";
 import { releaseButtons, whileBusy } from "../widgets/buttons.js";
-import { loadServers, serverRows } from "./servers.js";
+import { reloadServers, serverRows } from "./servers.js";
 
 const DETAIL_MAX = 200;
 
@@ -74,7 +74,7 @@ async function readTools({ token = null, keep = false }) {
     const args = { url: flow.server.url, token, tool: null };
     await send("mcp_server", { action: "tools", ...args });
     const keeping = keep ? askWorkspace("mcp_server", { action: "keep", ...args }) : Promise.resolve();
-    await answers.hold(keeping.then(loadServers));
+    await answers.hold(keeping.then(reloadServers));
 }
 
 // `event` is the one that leads to "connected".
@@ -84,7 +84,7 @@ async function verify(event, { keep } = {}) {
         await readTools({ keep });
     } catch (error) {
         // A server that wants more rights than the sign-in gave says so here, and its card then offers another one.
-        await answers.hold(loadServers());
+        await answers.hold(reloadServers());
         return fail(serverRows().get(flow.server.url)?.state === "needs_sign_in" ? "refused" : "down", error);
     }
     track("mcp_connect");
@@ -175,7 +175,7 @@ function cancel() {
     stop();
     if (step !== "starting" && step !== "waiting") return;
     askWorkspace("mcp_server", { action: "cancel", url: server.url, token: null, tool: null })
-        .then(loadServers, toastError);
+        .then(reloadServers, toastError);
 }
 
 const submitToken = () => whileBusy(byId("b-srv-token"), connectWithToken);

@@ -115,7 +115,7 @@ export function showForm(connector, row, signIn) {
     if (needsSecrets) return showSecrets(connector, row);
     if (signIn) {
         setText(byId("cxc-lead"), "You sign in to this company server in your browser.");
-        const label = connector.connected ? "Sign in again" : "Sign in";
+        const label = connector.has_secrets ? "Sign in again" : "Sign in";
         return fill(byId("cxc-fields"), button(label, signIn, { style: "primary" }));
     }
     setText(byId("cxc-lead"), LEADS.get(connector.needs) ?? "This connector needs no sign-in.");

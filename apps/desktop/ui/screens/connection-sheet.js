@@ -7,15 +7,16 @@ import {
     setText, toast, toastError, track,
 } from "../frame.js";
 import { listOf } from "../lists.js";
+import { listen } from "../model.js";
 import { localTime } from "../text.js";
 import { button, confirmBySecondClick, whileBusy } from "../widgets/buttons.js";
 import { logoTile, mutedLine, stateLine } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";
 import { Sheet } from "../widgets/sheet.js";
-import { agentConnectors, iconOf, loadConnectors } from "./agent-connectors.js";
+import { agentConnectors, iconOf } from "./agent-connectors.js";
 import { emptyForm, firstField, holdForm, sayInForm, showForm, typedConnection } from "./connection-form.js";
 import { signInAgain } from "./server-cards.js";
-import { serverOf } from "./servers.js";
+import { reloadServers, serverOf } from "./servers.js";
 
 const CONFIRM_MS = 4000;
 const NEEDS = ["secrets", "session", "oauth", "none"];
@@ -72,7 +73,7 @@ function openList() {
     if (!wasList) turnTo("list");
     emptyForm();
     setShown(byId("b-cxc-save"), false);
-    draw(byId("cxc-rows"), rowsOf().map((row) => ({ key: row.connection, row })), connectionCard);
+    draw(byId("cxc-rows"), rowsOf().map(describeRow), connectionCard);
     drawUses();
     if (!wasList) sheet.open();
 }
@@ -106,7 +107,7 @@ async function change(body, action, tell, showFailure = toastError) {
         track(action, "error");
         return turns === turnsBefore ? showFailure(error) : toastError(error);
     }
-    await loadConnectors();
+    await reloadServers();
     if (turns === turnsBefore) showConnector(findConnector(name));
 }
 
@@ -152,7 +153,7 @@ async function remove(row) {
     if (isGone && document.activeElement === document.body) byId("b-cxc-add").focus();
 }
 
-function rowButtons(row) {
+function rowButtons({ row, needsKey }) {
     const quiet = (text, click, title) => button(text, click, { style: "quiet small", title });
     const edit = (usageEvent) => () => {
         track(usageEvent);
@@ -161,7 +162,7 @@ function rowButtons(row) {
     const makeDefault = () => changeRow(row, "default", "connection_default_set", "is now the default connection.");
     return [
         quiet("Open", edit("connection_opened"), "See this connection"),
-        quiet("Edit", edit("connection_edit_started"), "Change this connection"),
+        quiet(needsKey ? "New key" : "Edit", edit("connection_edit_started"), "Change this connection"),
         row.can_check && quiet("Check", busy(() => check(row)), "Ask the service whether this connection is signed in"),
         !row.default && quiet("Make default", busy(makeDefault)),
         confirmBySecondClick(quiet("Delete"), "Click again to delete", CONFIRM_MS, () => remove(row)),
@@ -175,19 +176,24 @@ function stateOf(row) {
     return stateLine(dotted(text, reason, row.default && "Default"), tone);
 }
 
-function connectionCard({ row }) {
+function describeRow(row) {
+    const needsKey = connector.needs === "secrets" && refusedConnections(connector).includes(row);
+    return { key: row.connection, row, needsKey };
+}
+
+function connectionCard({ row, needsKey }) {
     return el("div", { class: "card connection", "data-connection": row.connection },
         el("b", { text: labelOf(row) }),
         el("code", { class: "muted selectable", text: row.connection }),
         mutedLine(signInText(row.type)),
         stateOf(row),
-        el("div", { class: "connection-buttons" }, rowButtons(row)));
+        el("div", { class: "connection-buttons" }, rowButtons({ row, needsKey })));
 }
 
 // Of a connector whose connections no person has named. What is wrong stands in a line of its own.
 function signInState() {
-    if (!connector.connected) return "no connection";
-    return refusedConnections(connector).length === 0 && "signed in";
+    if (refusedConnections(connector).length > 0) return "";
+    return connector.connected ? "signed in" : "no connection";
 }
 
 function describeUse(stream) {
@@ -197,20 +203,23 @@ function describeUse(stream) {
     const when = stream.enabled && stream.every_minutes ? `every ${stream.every_minutes} min` : "on demand";
     const account = labels.join(", ") || (connector.needs !== "none" && signInState());
     const line = dotted(`Flow ${pretty(stream.name)}`, when, account);
-    return { table: pretty(stream.table), line, hasSchedule: Boolean(stream.every_minutes), ...troubleOf(stream) };
+    const hasSchedule = Boolean(stream.every_minutes);
+    return { table: pretty(stream.table), line, hasSchedule, troubles: troublesOf(stream) };
 }
 
-// `request` is for an agent, where neither a new sign-in nor the service itself mends it.
-function troubleOf(stream) {
-    const failed = listOf(stream.runs).find((run) => run.why);
-    if (!failed) return {};
-    const row = rowsOf().find(({ connection }) => connection === failed.connection);
-    const account = rowsOf().length > 1 && row && labelOf(row);
-    const since = failed.since && `since ${localTime(failed.since)}`;
-    if (failed.cause === "unanswered") return { trouble: dotted(account, "The service could not answer", since) };
-    const isRefused = refusedConnections(connector).some(({ connection }) => connection === failed.connection);
-    const request = !isRefused && mendRequest(connector, stream, failed);
-    return { trouble: dotted(account, failed.why, since), request };
+// What became of each account whose last run did not bring everything. `request` is for an agent, where neither a new
+// sign-in nor the service itself mends it.
+function troublesOf(stream) {
+    return listOf(stream.runs).filter((run) => run.why).map((run) => {
+        const row = rowsOf().find(({ connection }) => connection === run.connection);
+        const account = rowsOf().length > 1 && row && labelOf(row);
+        const since = run.since && `since ${localTime(run.since)}`;
+        const isRefused = refusedConnections(connector).some(({ connection }) => connection === run.connection);
+        return {
+            trouble: dotted(account, run.cause === "unanswered" ? "The service could not answer" : run.why, since),
+            request: !isRefused && mendRequest(connector, stream, run),
+        };
+    });
 }
 
 function mendButton(request) {
@@ -222,11 +231,17 @@ function usedBy({ uses }) {
     const note = "Your agent sets the synchronisation. Open the table in Data to see it in full.";
     return el("section", { class: "sheet-section" },
         el("h3", { text: "Used by" }),
-        uses.map(({ table, line, trouble, request }) =>
-            el("div", null, el("b", { text: table }), mutedLine(line), trouble && stateLine(trouble, "bad"),
-                request && mendButton(request))),
+        uses.map(({ table, line, troubles }) =>
+            el("div", null, el("b", { text: table }), mutedLine(line),
+                troubles.map(({ trouble, request }) => [stateLine(trouble, "bad"), request && mendButton(request)]))),
         el("p", { class: "fine-print" }, note, uses.some(({ hasSchedule }) => hasSchedule) && scheduleWords()));
 }
+
+// A run may have tried what the person entered. A form stays as it is.
+listen("connectors", () => {
+    const found = sheet.isOpen && !byId("cxc-listview").hidden && findConnector(connector.name);
+    if (found && madeConnections(found).length > 0) showConnector(found);
+});
 
 const submit = () => whileBusy(byId("b-cxc-save"), save);
 

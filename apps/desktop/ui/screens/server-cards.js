@@ -8,7 +8,7 @@ import { button } from "../widgets/buttons.js";
 import { card, logoTile, mutedLine, optionsButton, roundButton, stateLine, waitingButton } from "../widgets/cards.js";
 import { draw } from "../widgets/draw.js";
 import { connectServer, isConnecting } from "./connect-banner.js";
-import { isInUse, knownServers, loadServers, serverRows } from "./servers.js";
+import { isInUse, knownServers, reloadServers, serverRows } from "./servers.js";
 
 // These logos have one dark colour, so the dark theme draws them white.
 const MONOCHROME = ["logos/notion.svg", "logos/granola.svg"];
@@ -17,14 +17,14 @@ function disconnect(event, server) {
     const question = `Disconnect ${displayName(server)}? Nothing more comes in until somebody signs in again.`;
     if (!agreed(question)) return;
     async function send() {
-        await askWorkspace("mcp_disconnect", { url: server.url }).finally(loadServers);
+        await askWorkspace("mcp_disconnect", { url: server.url }).finally(reloadServers);
         return "Disconnected. The data already brought in stays.";
     }
     act(send, "mcp_disconnect")(event);
 }
 
 async function reviewTools({ url }) {
-    const answer = await askWorkspace("mcp_review", { url }).finally(loadServers);
+    const answer = await askWorkspace("mcp_review", { url }).finally(reloadServers);
     const parts = ["new", "removed", "changed"].map((kind) => {
         const names = listOf(answer?.difference?.[kind]);
         return names.length > 0 && `${kind}: ${names.join(", ")}`;

@@ -6,6 +6,7 @@ import { listOf } from "../lists.js";
 import { connectionRow, FEATURED } from "../mcp-state.js";
 import { announce, isOnline, listen } from "../model.js";
 import { localTime } from "../text.js";
+import { loadConnectors } from "./agent-connectors.js";
 import { answerOrWarning } from "./trouble.js";
 
 const answers = new Answers();
@@ -63,6 +64,9 @@ export function loadServers() {
         announce("servers");
     });
 }
+
+// After something was done to a server or to a connector. Both tell of one connection, if the connector reads a server.
+export const reloadServers = () => Promise.all([loadServers(), loadConnectors()]);
 
 listen("leave", () => {
     byAddress = new Map();

@@ -28,8 +28,8 @@ export class Sheet {
 
     // Focuses `field`, or the sheet itself.
     open(field = this.#element) {
-        // A sheet that is opened anew may have lost the focus to the page's body, with a control that was disabled.
         const focused = document.activeElement;
+        // A sheet that turns to another view has lost the focus with the view that went.
         if (focused !== document.body && !this.#element.contains(focused)) this.#opener = focused;
         if (!this.isOpen) {
             if (!this.#modal) [...opened].forEach((other) => other.close());

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "connections/connection_code.h"
 #include "connections/connections.h"
+#include "connections/last_runs.h"
 #include "connections/schedules.h"
 #include "definitions/whole_sight.h"
 #include "outbox/resolutions.h"
@@ -89,6 +90,7 @@ void record_check(db::Connection& db, const ConnectionSnapshot& checked, CheckOu
         "WHERE connector=? AND connection=?",
         outcome == CheckOutcome::accepted, outcome == CheckOutcome::refused, detail, checked.connector.name,
         checked.connection);
+    if (outcome == CheckOutcome::accepted) settle_missing_sign_in(db, checked.connector.name, checked.connection);
 }
 
 void forget_check(db::Connection& db, std::string_view connector, std::string_view connection) {
@@ -257,6 +259,7 @@ void record_sign_in_refusal(Store& store, const ConnectionSnapshot& refused, std
 
 void sign_in_renewed(db::Connection& db, std::string_view connector, std::string_view connection) {
     forget_check(db, connector, connection);
+    settle_missing_sign_in(db, connector, connection);
     resume_schedules_of_connection(db, connector, connection);
 }
 

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "connections/connections.h"
+#include "connections/schedules.h"
 
 namespace tavro {
 
@@ -26,6 +26,9 @@ SELECT started FROM _tavro_connector_runs WHERE id=(
                 AND status=column1 AND dry_run=0 AND id>?))
     FROM (VALUES('partial'), ('failed'), ('cancelled'), ('running'))))sql";
 
+// The cause of a run that lacked a sign-in, once that works.
+constexpr std::string_view kSignedInSince = "signed_in_since";
+
 std::string reason_of(const db::Statement& run) {
     if (!run.is_null(3)) return run.text(3);
     if (run.integer(4) > 0)
@@ -44,7 +47,7 @@ bool is_running(db::Connection& db, std::string_view connector, std::string_view
 
 Json last_runs(db::Connection& db, const VisibleStreams& visible, std::string_view connector, std::string_view stream) {
     Json runs = Json::array();
-    for (const auto& connection : connection_codes(db, connector)) {
+    for (const auto& connection : scheduled_connections(db, connector, stream)) {
         const bool running = is_running(db, connector, stream, connection);
         Json entry = {{"connection", connection}, {"status", nullptr}, {"at", nullptr},      {"why", nullptr},
                       {"cause", nullptr},         {"since", nullptr},  {"last_ok", nullptr}, {"running", running}};
@@ -52,9 +55,9 @@ Json last_runs(db::Connection& db, const VisibleStreams& visible, std::string_vi
             if (!visible.shows_run(run.integer(0), run.view(7))) break;
             entry["status"] = run.text(1);
             entry["at"] = run.text(2);
-            if (run.view(1) == "ok") break;
+            if (run.view(1) == "ok" || run.view(6) == kSignedInSince) break;
             entry["why"] = reason_of(run);
-            entry["cause"] = run.json(6);
+            entry["cause"] = run.view(1) == "cancelled" ? Json(kInterrupted) : run.json(6);
             std::int64_t last_good = 0;
             for (auto& good : db.query(kLastGood, connector, stream, connection)) {
                 last_good = good.integer(0);
@@ -65,6 +68,17 @@ Json last_runs(db::Connection& db, const VisibleStreams& visible, std::string_vi
         if (running || !entry["status"].is_null()) runs.push_back(std::move(entry));
     }
     return runs;
+}
+
+void settle_missing_sign_in(db::Connection& db, std::string_view connector, std::string_view connection) {
+    const auto definition = find_connector(db, connector);
+    if (!definition) return;
+    for (const auto& stream : definition->spec.streams) {
+        db.run(
+            "UPDATE _tavro_connector_runs SET cause=? WHERE cause=? AND id=(SELECT max(id) FROM _tavro_connector_runs "
+            "WHERE connector=? AND stream=? AND connection=? AND status='failed' AND dry_run=0)",
+            kSignedInSince, kNeedsSignIn, connector, stream.name, connection);
+    }
 }
 
 }  // namespace tavro

@@ -39,11 +39,13 @@ class Reading {
 };
 
 // Whether the connection works, as people are told. Only an answer of the provider says that it does.
-std::string_view state_word(const ConnectorSpec& spec, const StoredConnection& connection, bool connected) {
+std::string_view state_word(const ConnectorSpec& spec, const StoredConnection& connection,
+                            const ConnectorSecrets& secrets, bool connected) {
     const auto& check = connection.last_check;
     if (connection.auth_kind && connection.auth_kind != spec.auth.kind.value_or("")) return "outdated";
     if (connection.sign_in_refusal || (check && check->refused)) return "refused";
-    if (!connected) return "missing";
+    // A remote MCP server that ends a sign-in leaves what was agreed with it, and a person who disconnects it does not.
+    if (!connected) return sign_in_kind(spec) == SignInKind::mcp_oauth && !secrets.empty() ? "refused" : "missing";
     if (!check) return "untried";
     return check->ok ? "works" : "failed";
 }
@@ -93,7 +95,7 @@ OverviewConnections overview_connections(Reading& reading, const Connector& conn
         const bool connected = reading.connected(connector, connection, secrets);
         const bool is_default = &connection == &default_among(connections);
         Json entry = connection_entry(connector.spec, connection, secrets, is_default, connected, "check");
-        entry["state"] = state_word(connector.spec, connection, connected);
+        entry["state"] = state_word(connector.spec, connection, secrets, connected);
         entry["signing_in"] = is_signing_in(reading.db(), connector.name, connection.code);
         entry["secrets"] = declared_secrets(connector.spec, secrets);
         if (is_default) overview.default_secrets = entry["secrets"];

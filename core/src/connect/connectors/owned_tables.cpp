@@ -7,9 +7,11 @@
 
 #include "base/text.h"
 #include "catalog/ownership.h"
+#include "catalog/stream_tables.h"
 #include "catalog/visible.h"
 #include "connections/schedules.h"
 #include "connections/stream_progress.h"
+#include "db/sql.h"
 #include "definitions/connector.h"
 #include "definitions/placeholder_stream.h"
 #include "defs/drops.h"
@@ -17,6 +19,7 @@
 #include "outbox/resolutions.h"
 #include "outbox/rows.h"
 #include "seal/seal_guard.h"
+#include "store/dependencies.h"
 
 namespace tavro {
 
@@ -98,11 +101,17 @@ std::string_view ensure_table(db::Connection& db, const Sight& sight, const Stre
     return "re-attached (archive restored, writable by the stream again)";
 }
 
+// Nobody has built on the table, and it is empty. One that a person had made under this name may hold rows.
+bool is_unused(db::Connection& db, const std::string& table) {
+    return dependents_of(db, {table, active_view(table)}).empty() &&
+           db.count(fmt::format("SELECT EXISTS(SELECT 1 FROM {})", sql::ident(table))) == 0;
+}
+
 // Tells what became of the table; nothing when it is not the stream's.
 std::optional<std::string_view> release_table(db::Connection& db, const Sight& sight, const StreamSpec& stream) {
     const auto found = table_ownership(db, stream.target_table);
     if (!found || found->owner != stream.owner()) return std::nullopt;
-    if (is_placeholder(stream)) {
+    if (is_placeholder(stream) && is_unused(db, stream.target_table)) {
         refuse_deciding_table(sight, stream.target_table);
         drop_table(db, stream.target_table);
         return "dropped (nothing ever filled it)";

@@ -105,7 +105,8 @@ Json check_sign_in(Providers& providers, Store& store, const ConnectionSnapshot&
             {"checked", outcome.verdict.has_value()},
             {"ok", outcome.verdict ? Json(*outcome.verdict == CheckOutcome::accepted) : Json()},
             {"detail", outcome.detail},
-            {"account", outcome.account}};
+            {"account", outcome.account},
+            {"refused", outcome.verdict == CheckOutcome::refused}};
 }
 
 Json connection_check(Providers& providers, const Caller& caller, std::string_view connector,

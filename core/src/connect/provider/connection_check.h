@@ -10,8 +10,8 @@
 namespace tavro {
 
 // Asks the provider whether it accepts the connection, by the connector's `auth_check` or by listing the tools of its
-// MCP server, and stores the outcome. Answers {connector, connection, checked, ok, detail, account}. Needs `read`. The
-// account is the provider's data, and null for a caller who does not see the connector whole.
+// MCP server, and stores the outcome. Answers {connector, connection, checked, ok, detail, account, refused}. Needs
+// `read`. The account is the provider's data, and null for a caller who does not see the connector whole.
 Json connection_check(Providers& providers, const Caller& caller, std::string_view connector,
                       std::string_view connection, std::stop_token cancel);
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "connections/connection_changes.h"
 #include "definitions/addresses.h"
 #include "definitions/whole_sight.h"
 #include "provider/mcp_calls.h"
@@ -152,8 +153,10 @@ std::shared_ptr<ProviderCallContext> mcp_server_call_context(Providers& provider
 Json mcp_connector_refresh(Providers& providers, Store& store, const McpServerAccess& server, std::stop_token cancel) {
     const auto context = mcp_server_call_context(providers, store, server, std::move(cancel));
     const Json tools = list_or_record_failure(*context);
-    if (uses_stored_sign_in(*context))
+    if (uses_stored_sign_in(*context)) {
         update_mcp_state(store, context->snapshot, [&](McpState& state) { record_refresh(state, tools); });
+        record_connection_works(store, context->snapshot);
+    }
     return {{"tools", listed(tools, entry_for_people)},
             {"count", tools.size()},
             {"more_tools", context->mcp.has_more_tools},

@@ -91,9 +91,17 @@ void store_kept_connection(LiveConnectors& live, Store& store, const std::string
     record_audit(store, kLocalOwner, "connector_secrets", "ok", connector.name);
 }
 
+bool refuses_secrets(db::Connection& db, const Connector& connector) {
+    return std::ranges::any_of(stored_connections(db, connector.name), [](const StoredConnection& connection) {
+        return connection.code == kDefaultConnection && connection.last_check && connection.last_check->refused;
+    });
+}
+
 Json overview_entry(db::Connection& db, const Connector& connector) {
     const auto label = mcp_server_label(db, connector.name, connector.spec);
-    const Json record = McpState(db, connector.name, kDefaultConnection).record();
+    Json record = McpState(db, connector.name, kDefaultConnection).record();
+    // The state follows the sign-ins alone. A typed token that the server takes no longer is known by the last check.
+    if (member(record, "state") == "connected" && refuses_secrets(db, connector)) record["state"] = "needs_sign_in";
     const auto sentence = mcp_state_sentence(label, record);
     return {{"id", connector.name},
             {"url", or_null(connector.spec.mcp_url)},

@@ -6,6 +6,7 @@
 
 #include "base/json_view.h"
 #include "base/text.h"
+#include "connections/last_runs.h"
 #include "db/newest_ids.h"
 #include "db/statement_cache.h"
 #include "outbox/arrivals.h"
@@ -26,8 +27,9 @@ const std::string kRunsOfStream =
     "SELECT id, table_name FROM _tavro_connector_runs WHERE connector=? AND stream=? AND dry_run=? ORDER BY id DESC";
 
 // Its parameter is the reason.
-const std::string kClose =
-    "UPDATE _tavro_connector_runs SET status='failed', complete=0, error=? WHERE status='running'";
+const std::string kClose = fmt::format(
+    "UPDATE _tavro_connector_runs SET status='failed', complete=0, error=?, cause='{}' WHERE status='running'",
+    kInterrupted);
 
 Json listed_run(const db::Statement& row) {
     Json run = row.named_columns();

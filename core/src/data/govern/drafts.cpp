@@ -2,7 +2,10 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
+#include "catalog/visible.h"
 #include "db/sql.h"
 #include "defs/visible_definitions.h"
 #include "govern/compilation.h"
@@ -133,6 +136,30 @@ void save_test(db::Connection& db, const PolicyVersion& version, const Json& rep
     if (!passed) clear_request(db, version.policy);
 }
 
+// Refuses conditions on values that the caller does not see. The test tells whether a row meets them, which would
+// confirm every right guess.
+void refuse_guesses(const Caller& caller, const RowScopes& scopes) {
+    if (caller.sees_everything()) return;
+    const auto& sight = caller.sight();
+    auto db = reader_with_policy_functions(caller.store, caller.person.email);
+    const auto tables = user_tables(*db);
+    const auto is_open = [&](const auto& read) {
+        const auto& [table, column] = read;
+        if (!tables.contains(table)) return true;
+        return sight.sees(table) && sight.sees_every_row(table) &&
+               (column.empty() || sees_every_value(sight, table, column));
+    };
+    for (const auto& [table, filter] : scopes.filters) {
+        if (filter == "1") continue;
+        const auto reads =
+            columns_read(*db, fmt::format("SELECT 1 FROM main.{} AS t WHERE {}", sql::ident(table), filter));
+        if (!std::ranges::all_of(reads, is_open))
+            throw Error(
+                "this policy chooses rows by values that are kept from you, and its test would tell of them: somebody "
+                "who sees them runs `policy_test`");
+    }
+}
+
 }  // namespace
 
 Json policy_propose(const Caller& caller, PolicyProposal proposal) {
@@ -177,6 +204,7 @@ Json policy_test(const Caller& caller, const std::string& name) {
                 {"errors", spec_errors_json(compiled.errors)},
                 {"next", "the spec is no longer valid against the current tables: propose a fixed version"}};
 
+    refuse_guesses(caller, compiled.scopes);
     const auto [verdict, report] = run_leak_probes(caller.store, version, compiled.spec);
     if (verdict == LeakVerdict::interrupted)
         throw Unfinished("the test was interrupted and proves nothing: run it again");

@@ -413,8 +413,8 @@ class LeakProbes {
     void warn_about_unseen_tables() {
         if (!withheld_.empty()) {
             shows_nothing_ = fmt::format(
-                "Nobody whom the policy binds sees a row of {}, although there are some: a name in its conditions may "
-                "be misspelt.",
+                "The policy shows nobody a row of {}, although there are some: a name in its conditions may be "
+                "misspelt.",
                 some_of(withheld_));
             warnings_.push_back(*shows_nothing_);
         }

@@ -2,16 +2,17 @@
 
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
-#include "guard/row_count.h"
+#include "base/cancel.h"
 #include "policy/caller.h"
 
 namespace tavro {
 
 // Compares what people see as members of some teams with what they would see as members of others: the tables, and in
 // each of them the rows and the columns. It asks the policies' rules, so the size of a table does not matter; the rows
-// are only counted to tell how many they are, and only for as long as a list may take.
+// are only counted to tell how many they are, in the first tables of each list and for a few seconds in all.
 class SightChanges {
   public:
     using Teams = std::vector<std::string>;
@@ -33,14 +34,16 @@ class SightChanges {
     };
     Shown& shown_to(const Person& person, const Teams& teams);
 
-    Json table_change(const std::string& table, Shown& before, Shown& after);
-    Json rows_change(const std::string& table, Shown& before, Shown& after);
+    Json between(Shown& before, Shown& after);
+    Json table_change(const std::string& table, Shown& before, Shown& after, bool is_counted);
+    Json rows_change(const std::string& table, Shown& before, Shown& after, bool is_counted);
     Json row_count(const std::string& table, Shown& shown);
 
     const Caller& asking_;
     const bool of_several_;
-    ListCountingTime time_;
+    const Deadline counting_end_ = deadline_after(std::chrono::seconds(3));
     std::map<std::string, Shown> known_;  // by the policies and what is hidden from the person besides
+    std::map<std::pair<const Shown*, const Shown*>, Json> changes_;
 };
 
 }  // namespace tavro

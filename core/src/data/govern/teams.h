@@ -39,11 +39,11 @@ Json team_change(const Caller& caller, const std::string& name, const ListChange
 // What such a change would open and close, and to whom. Nothing is saved. Gives {leaving, sights}, without whoever
 // would see the same as before:
 //
-//   {people, opens, closes, changes: [{table, rows: {grow, every, before, after}, opens, closes, masks, unmasks}],
-//   sees}
+//   {people, opens, closes, changes: [{table, rows: {grow, every, before, after}, columns: {change: [names]}}], sees}
 //
 // `opens`, `closes` and `sees` name tables, and `sees` is null where no policy would bind those people. `changes` are
-// those in the tables that they see before and after, where the lists name columns. `rows` is null for the same rows.
+// those in the tables that they see before and after. What a column's change can be stands in sight_changes.cpp, and
+// only the first eight tables have numbers of rows. `rows` is null for the same rows.
 // It tells whether they see more of them then, whether one of both times it is every row, and how many rows they are:
 // a number, "more than 1,000", or null.
 Json team_preview(const Caller& caller, const std::string& name, const ListChanges& members);

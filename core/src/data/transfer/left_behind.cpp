@@ -9,6 +9,7 @@
 #include "base/error.h"
 #include "base/json_view.h"
 #include "base/text.h"
+#include "defs/visible_definitions.h"
 #include "policy/caller.h"
 #include "policy/spec.h"
 #include "transfer/copying.h"
@@ -19,34 +20,71 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-// The columns that begin with "_" are the system's, and repeat what others hold.
-bool is_shown_whole(const PolicySpec& spec, const std::string& table, const Names& columns) {
-    if (!spec.shows_table(table)) return false;
-    const auto* rule = spec.find(table);
+// The policies that bind the same person: a column is whole for them where one of their teams sees all of it.
+using BoundTogether = std::vector<const PolicySpec*>;
+
+bool shows_whole(const PolicySpec& policy, const std::string& table, const std::string& column) {
+    if (!policy.shows_column(table, column)) return false;
+    const auto* rule = policy.find(table);
     if (!rule) return true;
-    return !rule->rows && !rule->scope && std::ranges::all_of(columns, [&](const std::string& column) {
-        const auto own = rule->columns.find(column);
-        const bool masked = own != rule->columns.end() && own->second.treatment == ColumnRule::Treatment::mask;
-        return column.starts_with('_') || (spec.shows_column(table, column) && !masked);
+    const auto listed = rule->columns.find(column);
+    const bool masked = listed != rule->columns.end() && listed->second.treatment == ColumnRule::Treatment::mask;
+    return !masked && !rule->rows && !rule->scope;
+}
+
+// The columns that begin with "_" are the system's, and repeat what others hold.
+bool is_shown_whole(const BoundTogether& policies, const std::string& table, const Names& columns) {
+    return std::ranges::all_of(columns, [&](const std::string& column) {
+        return column.starts_with('_') ||
+               std::ranges::any_of(policies, [&](const auto* policy) { return shows_whole(*policy, table, column); });
     });
 }
 
-// The specifications in force that bind somebody. One that no longer reads grants nothing.
-std::vector<PolicySpec> policies_in_force(db::Connection& db, const ScriptMasks& scripts) {
-    std::vector<PolicySpec> policies;
-    for (const auto* table : {"_tavro_policies", "_tavro_policy_versions", "_tavro_team_members"})
-        if (!file_has_table(db, table)) return policies;
-    for (auto& row : db.query("SELECT p.kind, v.spec FROM src._tavro_policies p LEFT JOIN src._tavro_policy_versions v"
-                              " ON v.name=p.name AND v.version=p.active_version"
-                              " WHERE p.retired=0 AND p.active_version IS NOT NULL AND (p.kind<>'team' OR EXISTS"
-                              " (SELECT 1 FROM src._tavro_team_members m WHERE m.team=p.principal COLLATE NOCASE))")) {
-        const auto kind = policy_kind(row.view(0)).value_or(PolicyKind::team);
-        auto parsed = parse_policy_spec(kind, parse_json(row.view(1)).value_or(nullptr), scripts);
-        if (!parsed.errors.empty()) parsed.spec = {.kind = kind, .unlisted_tables_hidden = true};
-        policies.push_back(std::move(parsed.spec));
+// The policies of the file that are in force and bind somebody.
+class PoliciesInForce {
+  public:
+    PoliciesInForce(db::Connection& db, const ScriptMasks& scripts) {
+        for (const auto* table : {"_tavro_policies", "_tavro_policy_versions", "_tavro_team_members"})
+            if (!file_has_table(db, table)) return;
+        read_specifications(db, scripts);
+        for (const auto& policy : of_clients_) bound_.push_back({&policy});
+        for (auto& row :
+             db.query("SELECT DISTINCT json_group_array(team) FROM (SELECT DISTINCT email, lower(team) AS team"
+                      " FROM src._tavro_team_members ORDER BY 1, 2) WHERE team IN"
+                      " (SELECT lower(principal) FROM src._tavro_policies WHERE kind='team' AND retired=0"
+                      " AND active_version IS NOT NULL) GROUP BY email")) {
+            auto& policies = bound_.emplace_back();
+            for (const auto& team : stored_text_list(row.view(0))) policies.push_back(&of_teams_.at(team));
+        }
     }
-    return policies;
-}
+    PoliciesInForce(const PoliciesInForce&) = delete;
+
+    bool keep_some_of(const std::string& table, const Names& columns) const {
+        return std::ranges::any_of(
+            bound_, [&](const BoundTogether& policies) { return !is_shown_whole(policies, table, columns); });
+    }
+
+  private:
+    // A specification that no longer reads grants nothing.
+    void read_specifications(db::Connection& db, const ScriptMasks& scripts) {
+        for (auto& row : db.query("SELECT p.kind='team', lower(p.principal), v.spec FROM src._tavro_policies p"
+                                  " LEFT JOIN src._tavro_policy_versions v ON v.name=p.name AND"
+                                  " v.version=p.active_version WHERE p.retired=0 AND p.active_version IS NOT NULL")) {
+            const auto kind = row.integer(0) == 1 ? PolicyKind::team : PolicyKind::client;
+            auto parsed = parse_policy_spec(kind, parse_json(row.view(2)).value_or(nullptr), scripts);
+            if (!parsed.errors.empty()) parsed.spec = {.kind = kind, .unlisted_tables_hidden = true};
+            if (kind == PolicyKind::team) {
+                of_teams_[row.text(1)] = std::move(parsed.spec);
+            } else {
+                of_clients_.push_back(std::move(parsed.spec));
+            }
+        }
+    }
+
+    std::map<std::string, PolicySpec> of_teams_;  // by the team, in lower case
+    std::vector<PolicySpec> of_clients_;
+    std::vector<BoundTogether> bound_;  // without repetitions
+};
 
 // In lower case.
 std::set<std::string> names_in_hidden_entries(db::Connection& db) {
@@ -60,24 +98,39 @@ std::set<std::string> names_in_hidden_entries(db::Connection& db) {
 
 enum class Reads { nothing, in_part, whole };
 
-Reads reads(const Sight& sight, const std::string& table) try {
-    if (!sight.sees(table)) return Reads::nothing;
-    return sight.sees_every_row(table) && sight.sees_every_column(table) ? Reads::whole : Reads::in_part;
-} catch (const Unfinished&) {
-    // A policy that is still being checked shows the table.
-    return Reads::in_part;
-}
+// What somebody reads of tables and views.
+class Reading {
+  public:
+    explicit Reading(const Caller& caller) : caller_(caller), views_(caller) {}
+
+    Reads of(const std::string& name, bool is_view) try {
+        const auto& sight = caller_.sight();
+        // Nobody reads a view of which something is hidden from them. A policy may leave them a part.
+        if (is_view)
+            return !views_.contains_view(name) ? Reads::nothing
+                   : views_.bound_by_policy()  ? Reads::in_part
+                                               : Reads::whole;
+        if (!sight.sees(name)) return Reads::nothing;
+        return sight.sees_every_row(name) && sight.sees_every_column(name) ? Reads::whole : Reads::in_part;
+    } catch (const Unfinished&) {
+        // A policy that is still being checked shows the table.
+        return Reads::in_part;
+    }
+
+  private:
+    const Caller& caller_;
+    VisibleDefinitions views_;
+};
 
 }  // namespace
 
 Names tables_kept_from_somebody(db::Connection& db, const ScriptMasks& scripts, const TransferContents& contents) {
-    const auto policies = policies_in_force(db, scripts);
+    const PoliciesInForce policies(db, scripts);
     const auto hidden = names_in_hidden_entries(db);
     Names kept;
     for (const auto& table : contents.tables) {
         const auto columns = db.texts("SELECT name FROM pragma_table_info(?,'src')", table);
-        const auto keeps = [&](const PolicySpec& policy) { return !is_shown_whole(policy, table, columns); };
-        if (hidden.contains(ascii_lower(table)) || std::ranges::any_of(policies, keeps)) kept.push_back(table);
+        if (hidden.contains(ascii_lower(table)) || policies.keep_some_of(table, columns)) kept.push_back(table);
     }
     for (const auto& view : contents.views)
         if (hidden.contains(ascii_lower(view))) kept.push_back(view);
@@ -90,14 +143,21 @@ Json readers_of_tables(Store& store, const Names& tables) try {
         auto operator<=>(const Readers&) const = default;
     };
     std::map<std::string, Readers> readers;
+    const auto views = store_reader(store)->texts("SELECT name FROM _tavro_tables WHERE kind='view'");
+    std::map<std::string, std::vector<Reads>> known;  // by the policies and what is hidden besides
     const auto people = list_people(store);
-    for (const JsonView known : people.at("people")) {
-        const Caller person(store, stored_person(store, known.text("email")));
-        if (!person.person.may("read")) continue;
-        for (const auto& table : tables) {
-            const auto seen = reads(person.sight(), table);
-            if (seen == Reads::whole) readers[table].whole.push_back(person.person.email);
-            if (seen == Reads::in_part) readers[table].in_part.push_back(person.person.email);
+    for (const JsonView listed : people.at("people")) {
+        const Caller caller(store, stored_person(store, listed.text("email")));
+        if (!caller.person.may("read")) continue;
+        const auto [seen, is_new] =
+            known.try_emplace(json_text(Json{policy_labels(caller.policies()), caller.person.hidden}));
+        if (is_new) {
+            Reading reading(caller);
+            for (const auto& table : tables) seen->second.push_back(reading.of(table, contains(views, table)));
+        }
+        for (std::size_t i = 0; i < tables.size(); ++i) {
+            if (seen->second[i] == Reads::whole) readers[tables[i]].whole.push_back(caller.person.email);
+            if (seen->second[i] == Reads::in_part) readers[tables[i]].in_part.push_back(caller.person.email);
         }
     }
     std::map<Readers, Names> groups;

@@ -36,6 +36,9 @@ constexpr const char* kShownFile = "shown-workspace";
 // workspace is the default one and whichever copy it came from.
 constexpr const char* kGivenNamesFile = "workspace-names";
 
+// A longer one would fill the pages that show it, and the requests that agents get from them.
+constexpr std::size_t kLongestGivenName = 200;
+
 // The desktop application's workspaces have names of their own, which are made from their slugs.
 constexpr std::string_view kLocalPrefix = "w_";
 
@@ -205,7 +208,8 @@ void WorkspaceRegistry::keep_given_names(const Json& list) try {
     const auto before = given_names();
     auto names = before;
     for (const JsonView workspace : list)
-        if (const auto name = workspace.text("name"); !name.empty()) names[workspace.text("slug")] = name;
+        if (const auto name = workspace.text("name"); !name.empty() && char_count(name) <= kLongestGivenName)
+            names[workspace.text("slug")] = name;
     if (names != before) write_file(data_dir_ / kGivenNamesFile, sealed_box::seal(names_key_, json_text(names)));
 } catch (const Error& error) {
     // Whoever asked for the list works on with it, and the next one brings the names again.
@@ -219,21 +223,20 @@ std::string WorkspaceRegistry::called(std::string_view name) {
 }
 
 std::string WorkspaceRegistry::workspace_called(std::string_view text) {
-    std::map<std::string, std::string> found;  // the slugs by the workspaces' names
-    if (text == default_workspace_) found[default_workspace_] = text;
+    if (text == default_workspace_) return default_workspace_;
     const auto names = given_names();
+    std::vector<std::string> found;
     {
         auto db = store_reader(default_store_);
-        for (auto& row : db->query("SELECT slug, space FROM _tavro_local_workspaces"))
-            if (row.view(0) == text || JsonView(names).maybe_text(row.view(0)) == text)
-                found[row.text(1)] = row.text(0);
+        for (auto& row : db->query("SELECT slug, space FROM _tavro_local_workspaces ORDER BY slug")) {
+            if (row.view(1) == text) return row.text(1);
+            if (row.view(0) == text || JsonView(names).maybe_text(row.view(0)) == text) found.push_back(row.text(1));
+        }
     }
     if (found.empty()) return local_workspace(text);
-    if (found.size() == 1) return found.begin()->first;
-    std::vector<std::string> slugs;
-    for (const auto& [name, slug] : found) slugs.push_back(fmt::format("'{}'", slug));
+    if (found.size() == 1) return found.front();
     throw Error(fmt::format("several workspaces on this machine are called '{}': name the one that you mean as {}",
-                            text, join(slugs, " or ")));
+                            text, join(found, " or ")));
 }
 
 }  // namespace tavro

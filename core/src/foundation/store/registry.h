@@ -66,7 +66,7 @@ class WorkspaceRegistry {
     // known. One that the application did not make is called by its own name.
     std::string called(std::string_view name);
     // The name of the workspace that people call so, or whose slug this is; as `local_workspace` gives it. Fails when
-    // the text means several.
+    // the text means several. The name itself always means its workspace, so it tells these apart.
     std::string workspace_called(std::string_view text);
     // Takes the names from a list of the account's workspaces, of which each has `slug` and `name`. Those of earlier
     // lists stay, since several accounts may share the machine.

@@ -14,6 +14,7 @@
 #include "connectors/owned_tables.h"
 #include "db/stored_times.h"
 #include "definitions/connector.h"
+#include "definitions/placeholder_stream.h"
 #include "definitions/visible_streams.h"
 #include "defs/checks.h"
 #include "defs/questions.h"
@@ -79,8 +80,10 @@ struct Known {
 
 Json counts(db::Connection& db, Known& known) {
     std::int64_t tables = 0, views = 0;
+    const auto placeholders = placeholder_tables(db);
     for (auto& row : db.query("SELECT kind, name FROM _tavro_tables"))
-        if (known.contains(row.view(0), row.view(1))) ++(row.view(0) == "view" ? views : tables);
+        if (!placeholders.contains(row.view(1)) && known.contains(row.view(0), row.view(1)))
+            ++(row.view(0) == "view" ? views : tables);
     return {{"tables", tables}, {"views", views}};
 }
 
@@ -193,7 +196,8 @@ ORDER BY 1, 2, 3)sql",
 
 // Whether the caller sees the stream whole, and it still runs on this connection.
 bool shows_connection(db::Connection& db, const VisibleStreams& visible, const StreamKey& key) {
-    if (!visible.shows(key.connector, key.stream) || !contains(connection_codes(db, key.connector), key.connection))
+    if (!visible.shows(key.connector, key.stream) ||
+        !contains(scheduled_connections(db, key.connector, key.stream), key.connection))
         return false;
     const auto connector = find_connector(db, key.connector);
     return connector && find_stream(connector->spec, key.stream) && !is_detached(db, connector->spec);

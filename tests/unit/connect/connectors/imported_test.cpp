@@ -55,7 +55,8 @@ struct Import : testing::Test {
 };
 
 TEST_F(Import, TellsWhoReadsHereWhatWasKeptFromSomebodyThere) {
-    for (const auto* table : {"customers", "invoices", "notes", "open", "rates"}) define_table(source, table, "body");
+    for (const auto* table : {"customers", "invoices", "notes", "open", "rates", "shared"})
+        define_table(source, table, "body");
     define_view(source, "totals", "SELECT body FROM open");
     person_set(source, "cy@x", {}, Names{"Notes.body", "totals", "gone"});
     const std::string whole = R"({"columns":{"id":"allow","body":"allow"}})";
@@ -63,6 +64,9 @@ TEST_F(Import, TellsWhoReadsHereWhatWasKeptFromSomebodyThere) {
     source.policy("seen", "team", "sales",
                   R"({"tables":{"gone":)" + whole + R"(,"open":)" + whole + R"(,"notes":)" + whole + R"(,"rates":)" +
                       whole + R"(,"invoices":{"columns":{"id":"allow","body":"allow"},"rows":"no SQL ("}}})");
+    // Whoever is in several teams sees what any of them may.
+    source.join_team("Rest", "cy@x");
+    source.policy("rest", "team", "Rest", R"({"tables":{"shared":)" + whole + "}}");
     source.policy("of_nobody", "team", "empty", R"({"tables":{}})");
 
     const Names reader{"read"};
@@ -71,11 +75,11 @@ TEST_F(Import, TellsWhoReadsHereWhatWasKeptFromSomebodyThere) {
     person_set(target, "cy@x", reader, {});
     person_set(target, "dora@x", {}, {});
     target.join_team("sales", "cy@x");
-    target.policy("seen", "team", "sales", R"({"tables":{"notes":)" + whole + "}}");
+    target.policy("seen", "team", "sales", R"({"tables":{"notes":)" + whole + R"(,"open":)" + whole + "}}");
     EXPECT_EQ(json_text(move()["left_behind"]),
               R"([{"tables":["invoices"],"readers":["ana@x"],"in_part":[]},)"
               R"({"tables":["customers"],"readers":["ana@x"],"in_part":["bo@x"]},)"
-              R"({"tables":["totals"],"readers":["ana@x","bo@x"],"in_part":[]},)"
+              R"({"tables":["totals"],"readers":["ana@x","bo@x"],"in_part":["cy@x"]},)"
               R"({"tables":["notes"],"readers":["ana@x","bo@x","cy@x"],"in_part":[]}])");
 
     // An unreadable policy grants nothing, wherever it comes from.

@@ -611,9 +611,20 @@ TEST_F(McpBringIn, TheTableOfAServerWithoutToolsIsShownToNobodyAndGoesWithTheFir
     sign_in();
     EXPECT_EQ(tables(), "probe_s127_0_0_1 probe_s127_0_0_1_active");
     EXPECT_EQ(shown(), "");
+    EXPECT_EQ(members(call("workspace_health"), {"tables", "views"}), "[0,0]");
     ASSERT_EQ(bring_in()["status"], "ok");
     EXPECT_EQ(tables(), "mcp_s127_0_0_1_list_items mcp_s127_0_0_1_list_items_active");
     EXPECT_EQ(shown(), "mcp_s127_0_0_1_list_items mcp_s127_0_0_1_list_items_active list_items ");
+}
+
+// Earlier releases showed the table to everybody.
+TEST_F(McpBringIn, TheTableOfAServerWithoutToolsStaysForAViewThatReadsIt) {
+    sign_in();
+    const auto table = rows("SELECT name FROM _tavro_tables WHERE kind='table'");
+    call("view_define", {{"name", "counted"}, {"sql", "SELECT count(*) AS items FROM " + table}});
+    ASSERT_EQ(bring_in()["status"], "ok");
+    EXPECT_EQ(rows("SELECT items FROM counted"), "0");
+    EXPECT_THAT(rows("SELECT owner FROM _tavro_tables WHERE name='" + table + "'"), testing::StartsWith("detached:"));
 }
 
 TEST_F(McpBringIn, WhatIsNoRecordInAListIsLeftOutOrToldOf) {

@@ -27,6 +27,12 @@ TEST_F(McpKeep, AKeptTokenServesWhereNoneIsTyped) {
     keep({{"token", "typed-token"}});
     EXPECT_EQ(tools()["count"], 1);
     EXPECT_EQ(bring_in()["status"], "ok");
+
+    remote.on("/mcp", Reply::status(401));
+    run_items();
+    EXPECT_EQ(window_entry()["sentence"], "127.0.0.1 needs you to sign in again");
+    keep({{"token", "another-token"}});
+    EXPECT_EQ(window_entry()["state"], "connected");
 }
 
 TEST_F(McpKeep, ARefusedTokenChangesNothing) {

@@ -10,6 +10,7 @@ namespace tavro::test {
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 using Texts = std::vector<std::string>;
 
@@ -279,6 +280,7 @@ TEST_F(Schedules, ARefusedKeyIsToldAndAnotherOneRunsAtOnce) {
     EXPECT_EQ(tick(), 0U);
     enter_secret();
     EXPECT_EQ(state_of(), "untried") << "nobody has answered to the new key";
+    EXPECT_EQ(overview()["stream_list"][0]["runs"][0]["why"], nullptr) << "no person can mend more";
     EXPECT_EQ(tick(), 1U);
     EXPECT_EQ(state_of(), "works");
     EXPECT_EQ(overview()["stream_list"][0]["runs"][0]["why"], nullptr);
@@ -302,7 +304,17 @@ TEST_F(Schedules, AnAccountThatIsAlwaysRefusedHasNoGoodLastRun) {
     EXPECT_THAT(runs()[0]["why"].get<std::string>(), StartsWith("missing secrets for connector 'crm'"));
     EXPECT_EQ(members(runs()[1], {"connection", "status", "why"}), R"(["default","ok",null])");
     EXPECT_EQ(judged(), "failed");
-    EXPECT_THAT(call("workspace_health")["problems"].dump(), HasSubstr("shows why: crm.items (connection b)"));
+    const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
+    EXPECT_THAT(problems(), HasSubstr("shows why: crm.items (connection b)"));
+
+    const auto run_with = [&](const std::optional<Texts>& connections) {
+        schedule_set_connections(Caller::administrator(store), "crm", "items", connections);
+    };
+    run_with(Texts{"default"});
+    EXPECT_EQ(runs().size(), 1U);
+    EXPECT_EQ(judged(), "ok");
+    EXPECT_THAT(problems(), Not(HasSubstr("crm.items")));
+    run_with(std::nullopt);
 
     connect("b");
     tick_when_due();
@@ -472,8 +484,8 @@ TEST_F(Schedules, ARunThatWasCutShortIsSoonRepeated) {
     EXPECT_EQ(minutes(), "1440.0");
     EXPECT_EQ(ServerState(settings, kMasterKey).registry.default_store().workspace(), "default");
     EXPECT_EQ(minutes(), "1.0");
-    EXPECT_EQ(rows("SELECT DISTINCT status, error FROM _tavro_connector_runs"),
-              "failed,the server ended during this run");
+    EXPECT_EQ(rows("SELECT DISTINCT status, error, cause FROM _tavro_connector_runs"),
+              "failed,the server ended during this run,interrupted");
 }
 
 TEST_F(Schedules, ARunWhoseQueryMeetsPoliciesThatAreBeingCheckedIsSoonRepeated) {

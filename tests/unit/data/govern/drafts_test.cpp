@@ -129,6 +129,26 @@ TEST_F(Drafts, NameTheTablesBehindAView) {
               "$.tables.staff: 'staff' is a view, and policies are for tables: it reads owners, people");
 }
 
+TEST_F(Drafts, AreTriedByNobodyWhoCouldGuessWhatIsKeptFromThem) {
+    const auto refusal = [&](const std::vector<std::string>& hidden, std::string_view rows,
+                             std::string_view client = "") {
+        space.propose("sales", "Sales",
+                      json_text({{"tables", {{"people", {{"rows", rows}, {"columns", {{"id", "allow"}}}}}}}}));
+        auto governor = test::person({"govern"}, hidden);
+        governor.client = client;
+        return error_of([&] { policy_test({space, governor}, "sales"); });
+    };
+    const auto refused = HasSubstr("chooses rows by values that are kept from you");
+    const std::string_view of_salary = "name LIKE 'Ada%' AND salary > 4900", of_region = "region = 'north'";
+    EXPECT_THAT(refusal({"people.salary"}, of_salary), refused);
+    EXPECT_EQ(refusal({"people.salary"}, of_region), "");
+    EXPECT_THAT(refusal({"salaries"}, "EXISTS (SELECT 1 FROM main.salaries WHERE amount > 4900)"), refused);
+    space.policy("chat", "client", "chat", R"({"tables": {"people": {"columns": {"salary": "hide"}}}})");
+    EXPECT_THAT(refusal({}, of_salary, "chat"), refused);
+    EXPECT_EQ(refusal({}, of_region, "chat"), "");
+    EXPECT_EQ(refusal({}, of_salary), "");
+}
+
 TEST_F(Drafts, OfAClientMayHideATableWhole) {
     constexpr std::string_view kHiding = R"({"tables": {"salaries": "hide",
         "badges": {"columns": {}, "unlisted_columns": "hide"}, "people": {"columns": {"salary": "hide"}}}})";

@@ -64,7 +64,7 @@ TEST_F(LeakProbes, WarnFirstAndOnceOfRowsThatNobodySees) {
         "plans": {"columns": {"id": "allow"}}}})";
     const auto misspelt = report("Sales", kSpec);
     EXPECT_EQ(misspelt["passed"], true);
-    EXPECT_THAT(misspelt.value("shows_nothing", ""), HasSubstr("sees a row of people, although"));
+    EXPECT_THAT(misspelt.value("shows_nothing", ""), HasSubstr("shows nobody a row of people, although"));
     EXPECT_EQ(misspelt["warnings"][0], misspelt["shows_nothing"]);
     EXPECT_EQ(misspelt["warnings"][1],
               "drafts, plans: no row visible to the sample member: masks and scope could not be checked on data");

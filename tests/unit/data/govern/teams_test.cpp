@@ -79,12 +79,11 @@ TEST(TeamsUnderPolicies, TellBeforeTheyAreSavedWhatThatOpensAndCloses) {
     space.activate("support", "Support", R"({"tables": {"people": {"columns": {"id": "allow"}}}})");
     person_set(space, "cy@x.org", {}, std::vector<std::string>{"people"});
 
-    EXPECT_EQ(
-        preview(admin, "Sales", {{"ana@x.org", true}, {"bo@x.org", true}, {"cy@x.org", true}}),
-        R"([{"people":["bo@x.org"],"opens":[],"closes":["orders","owners","people","salaries"],"changes":[)"
-        R"({"table":"badges","rows":null,"opens":[],"closes":["code"],"masks":[],"unmasks":[]}],"sees":["badges"]},)"
-        R"({"people":["cy@x.org"],"opens":[],"closes":["orders","owners","salaries"],"changes":[)"
-        R"({"table":"badges","rows":null,"opens":[],"closes":["code"],"masks":[],"unmasks":[]}],"sees":["badges"]}])");
+    EXPECT_EQ(preview(admin, "Sales", {{"ana@x.org", true}, {"bo@x.org", true}, {"cy@x.org", true}}),
+              R"([{"people":["bo@x.org"],"opens":[],"closes":["orders","owners","people","salaries"],"changes":[)"
+              R"({"table":"badges","rows":null,"columns":{"closes":["code"]}}],"sees":["badges"]},)"
+              R"({"people":["cy@x.org"],"opens":[],"closes":["orders","owners","salaries"],"changes":[)"
+              R"({"table":"badges","rows":null,"columns":{"closes":["code"]}}],"sees":["badges"]}])");
     EXPECT_EQ(preview(admin, "Support", {{" Ana@x.org", true}}),
               R"([{"people":["ana@x.org"],"opens":["people"],"closes":[],"changes":[],"sees":["badges","people"]}])");
     const Person who = test::person({"schema", "destructive", "govern"}, {"people", "salaries", "badges.code"});
@@ -116,8 +115,8 @@ TEST(TeamsUnderPolicies, TellWhichRowsAndColumnsChangeInATableThatStays) {
     };
     EXPECT_EQ(changes("Finance", {{"ada@example.com", true}}),
               R"([{"table":"orders","rows":{"grow":true,"every":true,"before":2,"after":4},)"
-              R"("opens":["note"],"closes":[],"masks":[],"unmasks":[]},)"
-              R"({"table":"people","rows":null,"opens":[],"closes":[],"masks":[],"unmasks":["email"]}])");
+              R"("columns":{"opens":["note"]}},)"
+              R"({"table":"people","rows":null,"columns":{"unmasks":["email"]}}])");
     EXPECT_EQ(changes("Twins", {{"ada@example.com", true}}), "the same");
     EXPECT_THAT(changes("Twins", {{"cleo@example.com", true}}),
                 HasSubstr(R"("rows":{"grow":false,"every":true,"before":4,"after":2})"));
@@ -126,6 +125,10 @@ TEST(TeamsUnderPolicies, TellWhichRowsAndColumnsChangeInATableThatStays) {
                 HasSubstr(R"("rows":{"grow":true,"every":false,"before":2,"after":3})"));
     EXPECT_THAT(changes("Owners", {{"ada@example.com", true}, {"bo@example.com", true}}),
                 HasSubstr(R"("rows":{"grow":true,"every":false,"before":null,"after":null})"));
+    // After an upgrade, nobody reads a table until its policies are checked.
+    space.execute("UPDATE _tavro_policy_versions SET checking=1, passed=NULL");
+    EXPECT_THAT(changes("Finance", {{"ada@example.com", true}}),
+                HasSubstr(R"("before":null,"after":null},"columns":{"opens":["note"]}})"));
 }
 
 TEST_F(Teams, NameTheirPolicyBeforeAPersonHasApprovedIt) {

@@ -65,7 +65,9 @@ TEST_F(Registry, KnowsWhatPeopleCallAWorkspace) {
     const auto named = [](const char* slug, const char* name) { return Json{{"slug", slug}, {"name", name}}; };
     registry.keep_given_names({named("buro", "Büro Größe & Söhne"), named("shop", "Shop"), named("elsewhere", "Far")});
     // The list of another account on the same machine.
-    registry.keep_given_names({named("shop-2", "Shop"), named("beta", ""), "no object"});
+    const std::string endless(10'000, 'B');
+    registry.keep_given_names(
+        {named("shop-2", "Shop"), named("beta", ""), named("beta", endless.c_str()), "no object"});
     EXPECT_EQ(registry.called("w_buro"), "Büro Größe & Söhne");
     EXPECT_EQ(registry.called("w_beta"), "beta");
     for (const auto* name : {"default", "w_other"}) EXPECT_EQ(registry.called(name), name);
@@ -73,7 +75,7 @@ TEST_F(Registry, KnowsWhatPeopleCallAWorkspace) {
     for (const auto* text : {"Büro Größe & Söhne", "buro"}) EXPECT_EQ(registry.workspace_called(text), "w_buro");
     for (const auto* text : {"", "default"}) EXPECT_EQ(registry.workspace_called(text), "default");
     EXPECT_EQ(error_of([&] { registry.workspace_called("Shop"); }),
-              "several workspaces on this machine are called 'Shop': name the one that you mean as 'shop' or 'shop-2'");
+              "several workspaces on this machine are called 'Shop': name the one that you mean as w_shop or w_shop_2");
     for (const auto& name : {registry.workspace_called("Far"), registry.local_workspace("elsewhere")})
         EXPECT_EQ(error_of([&] { registry.workspace(name); }), "there is no workspace 'Far' on this machine");
 
@@ -81,6 +83,15 @@ TEST_F(Registry, KnowsWhatPeopleCallAWorkspace) {
     WorkspaceRegistry later(folder.path(), test::kMasterKey, "other");
     later.serve_local_workspaces();
     EXPECT_EQ(later.called("w_buro"), "Büro Größe & Söhne");
+}
+
+// One person's workspace may bear the slug of another's, or that of the default one, as its name.
+TEST_F(Registry, EveryWorkspaceCanBeNamedHoweverPeopleCallThem) {
+    for (const auto* slug : {"acme", "acme-2", "default"}) registry.create_local_workspace(slug);
+    registry.keep_given_names({{{"slug", "acme"}, {"name", "acme"}}, {{"slug", "acme-2"}, {"name", "acme"}}});
+    EXPECT_THAT(error_of([&] { registry.workspace_called("acme"); }), testing::EndsWith("as w_acme or w_acme_2"));
+    for (const auto* name : {"default", "w_acme", "w_acme_2", "w_default"})
+        EXPECT_EQ(registry.workspace_called(name), name);
 }
 
 // As after the default workspace was changed in the settings.

@@ -7,6 +7,7 @@ import { icon } from "@tavro/ui/icons.js";
 import { returnFocus } from "@tavro/ui/redraw.js";
 import { Failure } from "@tavro/ui/server.js";
 import { endFailure, toast } from "@tavro/ui/toast.js";
+import { visible } from "@tavro/ui/visible.js";
 
 import { holdsDraft, sentFields } from "./carry_over.js";
 import { badge, classes } from "./elements.js";
@@ -121,9 +122,10 @@ export function copyButton(text, attributes) {
     return button("Copy", () => copy(text), attributes);
 }
 
-// Hands a request that needs an agent to the person's assistant. `look` holds classes of .btn.
+// Hands a request that needs an agent to the person's assistant. `look` holds classes of .btn. The agent reads nothing
+// that the person would not see.
 export function ask(space, label, request, look = "small") {
-    const text = `Using Tavro, in workspace "${space.called}", ${request}`.slice(0, REQUEST_LIMIT);
+    const text = visible(`Using Tavro, in workspace "${space.called}", ${request}`).slice(0, REQUEST_LIMIT);
     const link = el("a", {
         class: classes("btn", look),
         href: assistantUrl(text),

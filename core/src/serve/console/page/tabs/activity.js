@@ -20,6 +20,21 @@ const WRITES = {
     outbox_take_theirs: /(\w+)$/,
 };
 
+// What was loaded into which table, and whether it was a dry run, in the words of a person.
+function shownSummary(summary) {
+    const [, source, target, dry] = /^(.*) -> (\w+) dry=(true|false)$/.exec(summary ?? "") ?? [];
+    return target ? `${source} → ${target}${dry === "true" ? " (dry run: nothing written)" : ""}` : summary;
+}
+
+// Leads from a figure to the rows that have changed it.
+function askForFigure(space, { tool, outcome, summary }) {
+    if (outcome === "refused" || (tool !== "question_define" && tool !== "question_run")) return null;
+    return el("div", {}, ask(space, "Why did it change?",
+        `find out why the question "${summary}" gives another figure than before. Ask me which one I noted, and ` +
+        "when. Compare it with the recorded ones (question_history), and show me the rows that have changed since, with " +
+        "their old and new values (table_history).", "quiet small link"));
+}
+
 // Leads to the rows that the entry's action has changed.
 function askForRows(space, { at, actor, tool, outcome, summary }) {
     const written = outcome !== "refused" && WRITES[tool]?.exec(summary ?? "");
@@ -35,7 +50,8 @@ const columns = (space) => [
     { title: "Who", kind: "person", cell: (entry) => entry.actor },
     { title: "Tool", kind: "name", cell: (entry) => toolName(entry.tool) },
     { title: "Result", kind: "tight", cell: (entry) => outcomeBadge(entry.outcome) },
-    { title: "Detail", kind: "prose", cell: (entry) => [entry.summary, askForRows(space, entry)] },
+    { title: "Detail", kind: "prose", cell: (entry) =>
+        [shownSummary(entry.summary), askForRows(space, entry), askForFigure(space, entry)] },
 ];
 
 // What the server is to look for: a text, or a day by the person's own clock, in the server's times.
@@ -67,7 +83,7 @@ function draw(space) {
     };
     find("");
     return card("Latest actions",
-        searchField("Table, person, connector or day", "", find),
+        searchField("Table, figure, person, connector or day", "", find),
         checkbox("Also show what people under an access policy have read", withReads),
         list.element);
 }

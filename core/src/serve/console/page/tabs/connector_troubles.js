@@ -53,12 +53,12 @@ function refusedNote(space, connector, row) {
 function failedNote(space, connector, stream, run) {
     const { name, every_minutes: minutes, enabled, tried, next_run: next } = stream;
     const runNow = minutes && tried && button("Run now", () => switchSchedule(space, connector, stream, true));
-    const mend = ask(space, "Ask Claude to mend it", mendRequest(connector, stream, run));
+    const request = mendRequest(connector, stream, run);
     const isAway = run.cause === "unanswered";
     const title = isAway ? `${name}: the service could not answer` : `${name}: ${run.why}`;
     return troubleNote(title,
         [isAway && muted(run.why), sinceLine([run]), enabled && muted(`It runs again at ${localTime(next)}.`)],
-        !isAway && mend, runNow);
+        request && ask(space, "Ask Claude to mend it", request), runNow);
 }
 
 export function troubleNotes(space, connector) {

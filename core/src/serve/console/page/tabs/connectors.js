@@ -1,7 +1,7 @@
 // The connectors with their accounts, their streams, and what is wrong with them.
 
 import { sleep } from "@tavro/ui/answers.js";
-import { connectorWords } from "@tavro/ui/connection.js";
+import { connectorWords, isRunning } from "@tavro/ui/connection.js";
 import { el } from "@tavro/ui/dom.js";
 import { counted } from "@tavro/ui/text.js";
 
@@ -74,9 +74,6 @@ function connectorCards(space, connectors) {
         .map((connector, index) =>
             connectorCard(space, connector, index < MOST_OPEN && (needsPerson(connector) || connectors.length <= MOST_OPEN)));
 }
-
-const isRunning = ({ enabled, next_run: next, runs }) =>
-    runs.some((run) => run.running) || (enabled && next && new Date(`${next.replace(" ", "T")}Z`) <= new Date());
 
 async function whenVisible() {
     while (document.hidden) await new Promise((go) => document.addEventListener("visibilitychange", go, { once: true }));

@@ -7,7 +7,7 @@ import { lastingToast, toast } from "@tavro/ui/toast.js";
 import { agreed } from "@tavro/ui/visible.js";
 
 import { BY, path } from "../api.js";
-import { button } from "../controls.js";
+import { ask, button } from "../controls.js";
 import { absent, badge, card, folded, inline, muted, part, strong, table, tableCard, textOf } from "../elements.js";
 import { Region } from "../region.js";
 
@@ -32,6 +32,7 @@ function statusOf({ status, error_kind: kind }) {
 }
 
 const isStuck = ({ status }) => status === "failed";
+const wasHeldBack = (entry) => isStuck(entry) && entry.error_kind === "not_enabled";
 const isOnItsWay = ({ status }) => status === "queued" || status === "sending";
 
 const isEmpty = (value) => value === null || value === undefined || value === "";
@@ -74,7 +75,9 @@ function lossBy(action, entry) {
         ({ yours, before }) => `${quoted(yours)} becomes ${quoted(before)} again`);
 }
 
+// What the server wrote when it held the change back names a state that may have passed.
 function reasonOf(entry) {
+    if (wasHeldBack(entry)) return "Write-back was off when this change was due. “Retry” sends it once that is on.";
     if (statusOf(entry) !== "conflict") return entry.error;
     return entry.is_deleted_there ? "This record was deleted at the provider meanwhile."
         : "Somebody changed this record at the provider meanwhile.";
@@ -130,7 +133,7 @@ function tellEnd(entry) {
 }
 
 // Shows what is stuck in one part of the page and the other entries in another, and looks again as long as one of them is
-// on its way.
+// on its way, or an agent may mend it.
 export class Outbox {
     #space;
     #stuck = new Region();
@@ -190,7 +193,8 @@ export class Outbox {
     async #follow() {
         const look = ++this.#looks;
         const state = (entries) => JSON.stringify(entries.map(({ id, status, error }) => [id, status, error]));
-        for (let pause = FIRST_LOOK_MS; this.#entries.some(isOnItsWay); pause = Math.min(2 * pause, LONGEST_PAUSE_MS)) {
+        const isOpen = (entry) => isStuck(entry) || isOnItsWay(entry);
+        for (let pause = FIRST_LOOK_MS; this.#entries.some(isOpen); pause = Math.min(2 * pause, LONGEST_PAUSE_MS)) {
             await sleep(pause);
             if (look !== this.#looks || !this.#isAwaited()) return;
             const { outbox } = await this.#space.api.get("/writeback").catch(() => ({ outbox: this.#entries }));
@@ -228,14 +232,32 @@ export class Outbox {
                 muted(dotted(`written by ${entry.requested_by}`, localTime(entry.at), `#${entry.id}`))),
             this.#buttons(entry)),
             el("p", { text: reasonOf(entry) }),
-            writtenTable(entry));
+            writtenTable(entry),
+            this.#correction(entry));
+    }
+
+    // The buttons send the same values again, or none.
+    #correction(entry) {
+        if (statusOf(entry) !== "failed" || wasHeldBack(entry)) return null;
+        return inline(ask(this.#space, "Ask Claude to correct it",
+            `the change with the outbox_id ${entry.id}, in the table "${entry.table}", has failed (outbox_list). ` +
+            "Tell me why, ask me for the right value, and correct the row with sql_execute, which sends it again."));
+    }
+
+    // A pause may hold back more changes than a person wants to send one by one.
+    #heldBack() {
+        const count = this.#entries.filter(wasHeldBack).length;
+        return count > 1 && inline(ask(this.#space, `Ask Claude to send the ${count} that were held back`,
+            "show me the changes that failed because write-back was off (outbox_list). Once I agree, and write-back " +
+            "is on (connector_write_status), send them again (outbox_retry)."));
     }
 
     #stuckCard() {
         const parts = this.#entries.filter(isStuck).map((entry) => this.#stuckPart(entry));
         if (parts.length === 0) return null;
         const others = parts.splice(MOST_OPEN);
-        return card(DECISIONS_CARD, parts, others.length > 0 && folded(`${others.length} more`, others));
+        return card(DECISIONS_CARD, this.#heldBack(), parts,
+            others.length > 0 && folded(`${others.length} more`, others));
     }
 
     #othersCard() {

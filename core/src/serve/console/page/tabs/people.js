@@ -1,6 +1,6 @@
 import { listChanges, savedText } from "@tavro/ui/conflict.js";
 import { Failure } from "@tavro/ui/server.js";
-import { namesIn } from "@tavro/ui/text.js";
+import { namesIn, someOf } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 import { agreed } from "@tavro/ui/visible.js";
 
@@ -110,6 +110,14 @@ function personCard(space, { email, rights, hidden }, policies, open) {
         inline(button("Remove", () => removePerson(space, email), { look: "small quiet danger" })));
 }
 
+// The policies of agents bind whoever uses them, beside what the people's cards say.
+function agentsLine(policies) {
+    const inForce = policies.filter(({ kind, active_version: active }) => kind === "client" && active);
+    const agents = inForce.map(({ principal }) => principal);
+    return agents.length > 0 && muted(`Whoever comes through ${someOf(agents)} may see less than their card says, ` +
+        "because a policy binds that agent.");
+}
+
 // The field is free for the next person at once, and they are added one after the other.
 let adding = Promise.resolve();
 let underWay = 0;
@@ -165,6 +173,7 @@ export const peopleTab = {
         const [{ teams }, { policies }] = await Promise.all([space.api.get("/teams"), space.api.get("/policies")]);
         return [
             muted(Object.entries(RIGHTS).map(([right, meaning]) => [strong(right), `: ${meaning}. `])),
+            agentsLine(policies),
             addCard(space),
             listed(space).map((person, _, { length }) =>
                 personCard(space, person, policiesOf(person.email, teams, policies),

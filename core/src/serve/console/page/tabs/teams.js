@@ -35,31 +35,40 @@ const findTeam = (teams, name) => teams.find(({ team }) => team === name);
 
 const peopleText = (people) => (people.length === 1 ? people[0] : `${people.length} people`);
 
-// A count is a number, a text like "more than 1,000", or null.
-const rowsOf = (count) => (typeof count === "number" ? counted(count, "row") : `${count} rows`);
-
-// "all 60 rows, in place of 12"
+// "all 60 rows, in place of 12". A count is a number, a text like "more than 1,000", or null. Only numbers compare: one
+// table may be counted further than the other.
 function rowsText({ grow, every, before, after }) {
-    const all = (count) => (typeof count === "number" ? `all ${count}` : "all");
-    if (before === null || after === null || before === after) {
-        if (every) return grow ? "all rows, in place of chosen ones" : "only chosen rows, in place of all";
-        // Another rule may choose the same rows today, and others tomorrow.
-        if (before === after && after > 0) return `the same ${rowsOf(after)}, chosen by ${grow ? "more" : "fewer"} rules`;
-        return grow ? "a wider choice of rows" : "a narrower choice of rows";
+    const [fewer, more] = grow ? [before, after] : [after, before];
+    const all = Number.isInteger(more) ? `all ${more}` : "all";
+    const [fewerRows, moreRows] = [fewer, more].map((count) => counted(count, "row"));
+    if (Number.isInteger(fewer) && (every || Number.isInteger(more)) && fewer !== more) {
+        if (grow) return `${every ? `${all} rows` : moreRows}, in place of ${fewer || "none"}`;
+        return `${fewer > 0 ? `only ${fewerRows}` : "no row"}, in place of ${every ? all : more}`;
     }
-    if (grow) return `${every ? `${all(after)} rows` : rowsOf(after)}, in place of ${before || "none"}`;
-    return `${after === 0 ? "no row" : `only ${rowsOf(after)}`}, in place of ${every ? all(before) : before}`;
+    if (every) return grow ? "all rows, in place of chosen ones" : "only chosen rows, in place of all";
+    // Another rule may choose the same rows today, and others tomorrow.
+    if (fewer === more && fewer > 0) return `the same ${moreRows}, chosen by ${grow ? "more" : "fewer"} rules`;
+    return grow ? "a wider choice of rows" : "a narrower choice of rows";
 }
 
-function changeText({ table, rows, opens, closes, masks, unmasks }) {
-    const parts = [
-        rows && rowsText(rows),
-        opens.length > 0 && `also ${someOf(opens)}`,
-        closes.length > 0 && `without ${someOf(closes)}`,
-        unmasks.length > 0 && `${someOf(unmasks)} in full`,
-        masks.length > 0 && `${someOf(masks)} only masked`,
-    ];
-    return `${table}: ${parts.filter(Boolean).join("; ")}`;
+// What team_preview says of columns, in the order in which people are told.
+const COLUMNS = {
+    opens: (names) => `also ${names}`,
+    opens_in_some_rows: (names) => `also ${names}, in some rows`,
+    opens_masked: (names) => `also ${names}, masked`,
+    closes: (names) => `without ${names}`,
+    unmasks: (names) => `${names} in full`,
+    unmasks_some_rows: (names) => `${names} in full in some rows`,
+    unmasks_more_rows: (names) => `${names} in full in more rows`,
+    unmasks_fewer_rows: (names) => `${names} in full in fewer rows`,
+    masks: (names) => `${names} only masked`,
+    masks_new_rows: (names) => `${names} not in full in the new ones`,
+    masks_otherwise: (names) => `${names} masked differently`,
+};
+
+function changeText({ table, rows, columns }) {
+    const parts = Object.entries(COLUMNS).map(([change, text]) => columns[change] && text(someOf(columns[change])));
+    return `${table}: ${[rows && rowsText(rows), ...parts].filter(Boolean).join("; ")}`;
 }
 
 function tablesText({ people, opens, closes, sees }) {

@@ -75,9 +75,11 @@ function streamCard(space, stream, open) {
         facts: badge(stream.write_back, STATE_TONES[stream.write_back]),
         open,
     };
+    const requests = [dryRun(stream), providerSettings(stream), handlerCode(stream)];
     return foldedCard(head,
         el("div", { class: "titles" }, rightsLine(stream), stream.paused_reason && muted(stream.paused_reason)),
-        part(null, dryRun(stream), providerSettings(stream), handlerCode(stream)),
+        // Whoever enables it has read them. Whoever stops it is in a hurry.
+        part(null, stream.write_back === "on" ? folded("What is sent", requests) : requests),
         !stream.detached && part(null, inline(writebackSwitch(space, stream))));
 }
 

@@ -72,6 +72,8 @@ test("from the first sign-in to the shell, a second workspace, and out again", a
         await page.keyboard.type("Second\n");
         await press(page, "Not now");
         await sees(page, "Nothing here yet");
+        await reads(page, "#backup-state", /backup/i);
+        await reads(page, "#data-sub", /^What this workspace holds/);
 
         await fromSwitcher(page, "Settings");
         await page.getByRole("button", { name: "Claim my Google domain" }).first().click();

@@ -110,8 +110,9 @@ function leadOf({ problems }) {
 }
 
 function drawHealth({ loaded, health }) {
-    const needsAttention = health?.ok === false;
-    const problems = listOf(health?.attention);
+    // An empty workspace has nothing that a backup could save.
+    const problems = listOf(health?.attention).filter(({ kind }) => objects.size > 0 || kind !== "no_backup");
+    const needsAttention = health?.ok === false && problems.length > 0;
     const backup = health?.last_backup ? `Last backup: ${backupTime(health.last_backup)}` : NO_BACKUP;
     drawOne(byId("data-sub"), needsAttention ? { problems } : {}, leadOf);
     byId("data-sub").classList.toggle("attention", needsAttention);

@@ -103,10 +103,17 @@ bool allocate(int file, std::uintmax_t length) {
     return ::ftruncate(file, 0) != 0 && false;
 }
 
-std::filesystem::path program_path() {
+namespace {
+
+// An update replaces the file of a running program. The link then names one that is gone.
+const std::filesystem::path kPathAtStart = [] {
     std::error_code unknown;
     return std::filesystem::read_symlink("/proc/self/exe", unknown);
-}
+}();
+
+}  // namespace
+
+std::filesystem::path program_path() { return kPathAtStart; }
 
 Uptime uptime() {
     return {std::string(trim(read_if_present("/proc/sys/kernel/random/boot_id").value_or(""))),

@@ -287,8 +287,11 @@ test("a connector that is being built is followed, and each host is asked once f
     const icon = "data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg'/%3E";
     const helpdesk = { ...CONNECTORS[3], docs_host: "docs.example" };
     const building = (phase) => ({ connectors: [{ ...helpdesk, building: { phase } }] });
-    const replies = { connectors_state: building("docs"), favicon: ({ host }) => host !== "docs.example" && { icon } };
-    return onConnectors(replies, async (page, host) => {
+    return onConnectors({ favicon: ({ host }) => host !== "docs.example" && { icon } }, async (page, host) => {
+        await host.waitForCalls("connectors_state");
+        await answered(page, "connectors_state");
+        host.replies.connectors_state = building("docs");
+        await pass(page, 5000);
         await page.locator("[data-name=helpdesk] img").waitFor({ state: "attached" });
         host.replies.connectors_state = building("constructor");
         await pass(page, 5000);

@@ -11,7 +11,7 @@ import { startMcpServer } from "../support/js/mcp_server.mjs";
 import { gate, startPeer } from "../support/js/peer.mjs";
 import { agentIn, defineCrm, settleIn, skipOnboarding, startRealDesktop } from "./support/real-desktop.mjs";
 import {
-    button, cacheKeys, dataCard, fromSwitcher, goTo, press, reads, sees, typeServerAddress,
+    button, cacheKeys, dataCard, focusedName, fromSwitcher, goTo, press, reads, sees, typeServerAddress,
 } from "./support/steps.mjs";
 
 const PAGE_OPTIONS = {
@@ -72,6 +72,8 @@ test("from the first sign-in to the shell, a second workspace, and out again", a
         await page.keyboard.type("Second\n");
         await press(page, "Not now");
         await sees(page, "Nothing here yet");
+        await reads(page, "#backup-state", /backup/i);
+        await reads(page, "#data-sub", /^What this workspace holds/);
 
         await fromSwitcher(page, "Settings");
         await page.getByRole("button", { name: "Claim my Google domain" }).first().click();
@@ -117,6 +119,22 @@ test("what an agent built shows on Data, with how it hangs together", (t) =>
         await press(page, "Back up now");
         await reads(page, "#toast", /^Backup written: manual-/);
         await reads(page, "#backup-state", /^Last backup: /);
+    }));
+
+test("a workspace that lies on another machine says so, and what to do", (t) =>
+    inShell(t, { name: "data" }, async (page, { desktop }) => {
+        const body = { name: "Northwind", kind: "local" };
+        await desktop.driver.invoke("workspace_api", { method: "POST", path: "/workspaces", body });
+        await page.reload();
+        await page.getByRole("radio", { name: /^Northwind \(northwind-2\)\s*Not on this Mac/ }).click();
+        await press(page, "Open");
+        await goTo(page, "data");
+        await reads(page, "#trouble-text", /^The data of this workspace is not on this Mac\. To work with it here, /);
+        await screenshot(page, "window/real-elsewhere");
+        assert.equal(await button(page, "Back up now").isVisible(), false);
+        await fromSwitcher(page, "Northwind (northwind)");
+        await page.getByRole("link", { name: "Move the data to or from another Mac" }).click();
+        await eventually(() => desktop.session.opened().at(-1).endsWith("/console#place=w_northwind/move"));
     }));
 
 test("without the vendor's service, the window opens the workspace and shows its data", (t) =>
@@ -232,12 +250,14 @@ test("a connector's secret goes to its service and is kept nowhere in the page",
         await reads(page, "#toast", /^Süd \/ Sales is saved, but the service did not accept it: .*401/);
 
         await press(page.locator("[data-connection=Sud_Sales]"), "New key");
-        await page.getByPlaceholder("Already set. Type to replace it").fill("right-key");
+        await page.getByPlaceholder("Already set. Type to replace it").fill(" right-key ");
         await press(page, "Save");
         await sees(page, "Connected · Default");
         await press(page, "Check");
         await sees(page, "Süd / Sales is signed in.");
         await screenshot(page, "window/real-connection");
+        await page.keyboard.press("Escape");
+        assert.equal(await focusedName(page), "Crm is connected. Change the connection");
         const everything = () => [...document.querySelectorAll("input")].map((field) => field.value).join() +
             document.body.innerHTML + JSON.stringify(localStorage);
         assert.doesNotMatch(await page.evaluate(everything), /right-key|wrong-key/);

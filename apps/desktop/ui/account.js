@@ -95,10 +95,14 @@ async function tellWorkspace() {
 
 for (const topic of ["routed", "polled"]) listen(topic, tellWorkspace);
 
-export const workspaceName = (row) => row.name || row.slug;
+// Several workspaces of one name are told apart by their slugs.
+export function workspaceName({ name, slug }) {
+    const isShared = view(current.state).list.some((other) => other.slug !== slug && other.name === name);
+    return name && isShared ? `${name} (${slug})` : name || slug;
+}
 
-export function workspaceLine({ kind, role }) {
-    const place = kind === "cloud" ? "Cloud" : "On this Mac";
+export function workspaceLine({ kind, role, elsewhere }) {
+    const place = kind === "cloud" ? "Cloud" : elsewhere ? "Not on this Mac" : "On this Mac";
     return role ? `${place} · you are ${role}` : place;
 }
 

@@ -1,7 +1,6 @@
 // The connectors that an agent made in the open workspace, and the icons of their sites.
 
 import { Answers } from "../answers.js";
-import { isRunning } from "../connection.js";
 import { ask, askWorkspace } from "../frame.js";
 import { listOf } from "../lists.js";
 import { announce, isShown, listen } from "../model.js";
@@ -53,16 +52,13 @@ function take(list) {
     connectors.filter((connector) => !iconOf(connector)).forEach(findIcon);
 }
 
-// An agent builds it, or a run tries what the person has just entered.
-const isUnderWay = ({ building, stream_list: streams }) => Boolean(building) || listOf(streams).some(isRunning);
-
 export async function loadConnectors() {
     // After a failure the page keeps what it shows.
     const asking = answerOrWarning("connectors", askWorkspace("connectors_state"));
     await answers.newest(asking, (answer) => answer && take(listOf(answer.connectors)));
+    // Agents and runs may go on while the person looks on. A window that comes back asks anew.
     clearTimeout(pollTimer);
-    if (!connectors.some(isUnderWay)) return;
-    pollTimer = setTimeout(() => isShown("connectors") && loadConnectors(), POLL_MS);
+    pollTimer = setTimeout(() => isShown("connectors") && !document.hidden && loadConnectors(), POLL_MS);
 }
 
 listen("leave", () => {

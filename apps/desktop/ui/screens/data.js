@@ -110,12 +110,14 @@ function leadOf({ problems }) {
 }
 
 function drawHealth({ loaded, health }) {
-    const needsAttention = health?.ok === false;
-    const problems = listOf(health?.attention);
+    // An empty workspace has nothing that a backup could save.
+    const problems = listOf(health?.attention).filter(({ kind }) => objects.size > 0 || kind !== "no_backup");
+    const needsAttention = health?.ok === false && problems.length > 0;
     const backup = health?.last_backup ? `Last backup: ${backupTime(health.last_backup)}` : NO_BACKUP;
     drawOne(byId("data-sub"), needsAttention ? { problems } : {}, leadOf);
     byId("data-sub").classList.toggle("attention", needsAttention);
     setText(byId("backup-state"), loaded.status ? backup : "");
+    setShown(byId("data-backup"), !openWorkspace()?.elsewhere);
 }
 
 function drawSheet() {
@@ -170,6 +172,9 @@ async function backUp() {
     return answer;
 }
 
+byId("backup-ways").append(
+    consoleLink("Bring back lost data", "health"), " · ",
+    consoleLink("Move the data to or from another Mac", "move"));
 summary.append(...sections.map((section) => section.element), noticeBox);
 byId("page-data").addEventListener("click", openClicked);
 onClick("b-data-close", () => sheet.close());

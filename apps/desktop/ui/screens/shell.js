@@ -1,7 +1,7 @@
 // The sidebar with its pages and the workspace switcher.
 
 import { lockNow, signOut, switchWorkspace, workspaceName } from "../account.js";
-import { byId, el, setShown, setText, track } from "../frame.js";
+import { byId, dotted, el, setShown, setText, track } from "../frame.js";
 import { icon } from "../icons.js";
 import { announce, current, listen, lock, openWorkspace } from "../model.js";
 import { initialOf, view } from "../state.js";
@@ -60,8 +60,9 @@ function drawSwitcher() {
     setText(byId("ws-initial"), initialOf(name));
     setText(byId("ws-name"), name);
 
+    const described = (row) => dotted(workspaceName(row), row.elsewhere && "not on this Mac");
     const describe = (row) =>
-        ({ key: `workspace ${row.slug}`, slug: row.slug, name: workspaceName(row), checked: row.slug === workspace });
+        ({ key: `workspace ${row.slug}`, slug: row.slug, name: described(row), checked: row.slug === workspace });
     const action = (text) => ({ key: text, action: text });
     const actions = [
         { key: "below the workspaces" },

@@ -2,7 +2,7 @@
 
 import { askState } from "../account.js";
 import { byId, errorText, setShown, setText } from "../frame.js";
-import { account, announce, current, listen } from "../model.js";
+import { account, announce, current, listen, openWorkspace } from "../model.js";
 
 const failures = new Map();  // what a page asked for -> why there was no answer
 
@@ -18,11 +18,15 @@ function signInTrouble({ site, reason }) {
         "share it again.";
 }
 
+const ELSEWHERE = "The data of this workspace is not on this Mac. To work with it here, create a new workspace and, " +
+    "on its Data page, choose “Move the data to or from another Mac”.";
+
 function warning() {
     const { engine, unanswered } = current.reply ?? {};
     if (engine && !engine.running) return engineTrouble(engine);
     const unsavedSignIn = account()?.unsaved_sign_in;
     if (unsavedSignIn) return signInTrouble(unsavedSignIn);
+    if (openWorkspace()?.elsewhere) return ELSEWHERE;
     const reason = unanswered ?? [...failures.values()][0];
     return reason ? `What you see may be missing or old: ${reason}` : "";
 }

@@ -140,7 +140,9 @@ ConnectorSecrets checked_secrets(const Connector& connector, const Json& values)
     for (const auto& [name, value] : values.items()) {
         if (!contains(declared, name))
             throw Error(fmt::format("unknown secret '{}': declared secrets are {}", name, quoted_names(declared)));
-        const auto text = text_or_empty(value);
+        // Whoever copies a key from a web page often gets blanks around it. A password may have some of its own.
+        const bool is_key = name == connector.spec.auth.secret;
+        const auto text = is_key ? std::string(trim(text_or_empty(value))) : text_or_empty(value);
         const bool may_be_empty = value.is_string() && is_optional_secret(connector.spec, name);
         if ((text.empty() && !may_be_empty) || char_count(text) > kLongestSecret)
             throw Error(fmt::format("secret '{}': a non-empty text of at most {} characters", name, kLongestSecret));

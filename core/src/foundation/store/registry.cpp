@@ -182,6 +182,11 @@ Json WorkspaceRegistry::create_local_workspace(std::string_view slug) {
     return {{"slug", slug}, {"space", name}, {"encrypted_at_rest", made["encrypted_at_rest"]}};
 }
 
+bool WorkspaceRegistry::has_local_workspace(std::string_view slug) {
+    const auto name = local_workspace(slug);
+    return valid_workspace_name(name) && workspace_exists(data_dir_, name);
+}
+
 void WorkspaceRegistry::serve_local_workspaces() {
     for (const auto& name : unserved())
         if (const auto slug = slug_of_name(name)) local_workspace(*slug);

@@ -51,6 +51,8 @@ class WorkspaceRegistry {
     // default workspace for an empty slug. One that lies in the data folder is served from then on.
     std::string local_workspace(std::string_view slug);
     Json create_local_workspace(std::string_view slug);
+    // Whether that workspace lies on this machine.
+    bool has_local_workspace(std::string_view slug);
     // Serves the desktop application's workspaces that the default one does not record, as when another one has become
     // the default.
     void serve_local_workspaces();

@@ -39,6 +39,16 @@ Json with_readable_error(const ServiceAnswer& answer) {
     return answer.body;
 }
 
+// The service knows which workspaces an account has, and not on which machine each of them lies.
+void mark_elsewhere(WorkspaceRegistry& registry, Json& answer) {
+    if (!member(answer, "workspaces").is_array()) return;
+    for (auto& workspace : answer["workspaces"]) {
+        const JsonView row(workspace);
+        if (row.text("kind") == "local" && !registry.has_local_workspace(row.text("slug")))
+            workspace["elsewhere"] = true;
+    }
+}
+
 // The window works with the last list while the service gives none.
 void keep_or_add_list(VendorAccount& account, WorkspaceRegistry& registry, const std::string& token,
                       ServiceAnswer& answer) {
@@ -115,8 +125,10 @@ Answer account_workspaces(ServerCall& call) {
     ServiceRequest request{
         .method = net::is_token(method) ? method : "GET", .path = path, .json = call.body.json("body")};
     auto answer = forward(account, request, unchanged);
-    if (request.method == "GET" && path == kWorkspacesPath)
+    if (request.method == "GET" && path == kWorkspacesPath) {
         keep_or_add_list(account, call.state.registry, request.token, answer);
+        mark_elsewhere(call.state.registry, answer.body);
+    }
     return response(answer);
 }
 

@@ -3,12 +3,14 @@
 #include <fmt/format.h>
 
 #include <filesystem>
+#include <ranges>
 
 #include "base/platform.h"
 #include "base/text.h"
 #include "console/activity.h"
 #include "console/demo.h"
 #include "console/overview.h"
+#include "store/backup_list.h"
 
 namespace tavro::api {
 
@@ -18,6 +20,10 @@ constexpr int kListedFeedback = 200;
 
 std::string shell_word(const std::filesystem::path& path) {
     return fmt::format("'{}'", replace_all(path.string(), "'", "'\\''"));
+}
+
+std::string shell_path(const std::filesystem::path& path) {
+    return shell_word(std::filesystem::absolute(path).lexically_normal());
 }
 
 // What writes the workspace into a file, in a terminal of this server's machine. The script of a checkout starts the
@@ -30,9 +36,25 @@ std::string export_command(const Settings& settings, std::string_view workspace)
     const bool by_script =
         settings.parent == 0 && program == checkout / "build/tavro-core" && std::filesystem::exists(script, error);
     return fmt::format("{}TAVRO_DATA_DIR={} CORE_WORKSPACE={} {} export-space ~/tavro-space.export",
-                       settings.local && !by_script ? "CORE_LOCAL=1 " : "",
-                       shell_word(std::filesystem::absolute(settings.data_dir).lexically_normal()),
+                       settings.local && !by_script ? "CORE_LOCAL=1 " : "", shell_path(settings.data_dir),
                        shell_word(workspace), shell_word(by_script ? script : program));
+}
+
+// What puts a copy into the workspace's place, in a terminal of this server's machine while the server is stopped. All
+// files of the workspace make room, because a journal that stays would mix its rows into the copy.
+std::string return_command(const Store& store, const std::string& backup) {
+    const auto file = shell_path(store.file());
+    return fmt::format("old={}-$(date +%s); mkdir -m 700 \"$old\" && mv {}* \"$old\" && cp {} {}",
+                       shell_path(store.data_dir() / store.workspace()), file,
+                       shell_path(backup_folder(store) / backup), file);
+}
+
+// The newest first.
+Json backups_to_return_to(const Store& store) {
+    Json backups = Json::array();
+    for (const auto& [name, made] : std::views::reverse(list_backups(store)))
+        if (name.ends_with(".db")) backups.push_back({{"name", name}, {"command", return_command(store, name)}});
+    return backups;
 }
 
 }  // namespace
@@ -44,6 +66,7 @@ Answer admin_overview(WorkspaceCall& call) {
     if (call.by_administrator) {
         // It runs with the master key, which nobody else may use.
         overview["export_command"] = export_command(call.server.settings, call.caller.store.workspace());
+        overview["backups"] = backups_to_return_to(call.caller.store);
         overview["waiting"] = waiting_for_person(call.caller);
     }
     return overview;

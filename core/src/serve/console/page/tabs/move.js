@@ -3,7 +3,7 @@ import { Failure } from "@tavro/ui/server.js";
 import { counted } from "@tavro/ui/text.js";
 import { lastingToast, toast } from "@tavro/ui/toast.js";
 
-import { checkbox, field, form, input, submitButton } from "../controls.js";
+import { checkbox, copyButton, field, form, input, submitButton } from "../controls.js";
 import { absent, card, codeBlock, inline, muted, note, part, table } from "../elements.js";
 
 // The key under which a space's memory holds the answer of the last import, which names people whom it concerns.
@@ -11,8 +11,12 @@ const LAST_IMPORT = "import";
 
 const OPENED = "What the import opened";
 
+const TRANSFER_KEY = /^[0-9a-f]{64}$/i;
+
 async function importSpace(space, file, key, overwrite) {
     if (!file) throw new Failure("Choose the export file");
+    if (!TRANSFER_KEY.test(key))
+        throw new Failure("This is no whole transfer key. Copy all 64 characters that the exporter printed.");
     lastingToast("Uploading…");
     const route = overwrite ? "/space/import?overwrite=1" : "/space/import";
     const answer = await space.api.upload(route, file, { "x-transfer-key": key });
@@ -62,7 +66,11 @@ function importForm(space) {
 }
 
 const exporter = (command) => (command
-    ? [codeBlock(command), muted("This one exports the space of this server. The console of another server shows its own.")]
+    ? [
+        codeBlock(command),
+        inline(copyButton(command, { look: "small", title: "Copy the command" })),
+        muted("This one exports the space of this server. The console of another server shows its own."),
+    ]
     : muted("The administrator of that server finds the command at this place."));
 
 const step = (text, ...content) => part(null, el("p", { text }), content);

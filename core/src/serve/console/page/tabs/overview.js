@@ -2,8 +2,8 @@ import { el, fewOf } from "@tavro/ui/dom.js";
 import { backupTime, counted, localTime, problemParts, problemText } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
 
-import { button } from "../controls.js";
-import { card, inline, muted, note, outcomeBadge, tableCard } from "../elements.js";
+import { ask, button, copyButton } from "../controls.js";
+import { card, foldedCard, inline, muted, note, outcomeBadge, part, table, tableCard } from "../elements.js";
 import { askForConnector, connectorsTab } from "./connectors.js";
 import { waitingCard } from "./waiting.js";
 
@@ -48,6 +48,33 @@ function healthNote({ health, connectors }) {
     return health.ok && note("Healthy", "ok");
 }
 
+// "before drop customers" for "before-drop-customers-20260304T080605123.db"
+const occasionOf = ({ name }) => name.replace(/-\d+T\d+\.db$/, "").replaceAll("-", " ");
+
+const BACKUPS = [
+    { title: "When", kind: "time", cell: ({ name }) => backupTime(name) },
+    { title: "Backup", cell: occasionOf },
+    { title: "Command", kind: "actions", cell: ({ command }) =>
+        copyButton(command, { look: "small", title: "Copy the command that goes back to this backup" }) },
+];
+
+// Only the administrator gets the backups: their names tell what was dropped.
+function wayBack(space) {
+    const { backups = [] } = space.overview;
+    return backups.length > 0 && foldedCard({ title: "Bring back lost data" },
+        part("One table that was dropped",
+            el("p", { text: "Your agent can make it anew, with the rows that it had." }),
+            inline(ask(space, "Ask Claude to bring back a table",
+                "bring back a table that was dropped. Ask me which one. Define it as it was, and fill it from " +
+                "_tavro_history, which still has its rows and their changes. Show me what you found before you " +
+                "write."))),
+        part("The whole space, as it was at a backup",
+            el("p", { text: "Copy the command of the backup, quit Tavro on its machine, run the command there in a " +
+                "terminal, and start Tavro again. What the space holds now is kept in a new folder beside " +
+                "“backups”." }),
+            table("Backups", BACKUPS, backups)));
+}
+
 function healthCard(space) {
     const { health } = space.overview;
     const actions = button("Back up now", () => backUp(space), { look: "primary" });
@@ -72,6 +99,7 @@ export const overviewTab = {
         isNew(space.overview) && firstStepCard(space),
         waitingCard(space),
         healthCard(space),
+        wayBack(space),
         tableCard("Latest real runs", runColumns(space), failedFirst(space.overview.health.connector_streams),
             "No run yet."),
     ],

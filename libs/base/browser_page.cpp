@@ -93,6 +93,8 @@ std::optional<std::string> default_browser(const Environment& environment) try {
 
 }  // namespace
 
+// No program gets a secret among its arguments, so every address that a browser is to show goes through here.
+// (BrowserPage.LastsAsLongAsItsProgramNeedsIt)
 BrowserPage::BrowserPage(std::string_view address)
     : address_(address),
       path_(page_folder() / fmt::format("{}{}{}", kNameStart, random_hex(6), kNameEnd)),

@@ -23,7 +23,8 @@ struct Charset {
 };
 
 // The names of the WHATWG encoding standard, and what browsers take them for, with the usual ones of Python and
-// Windows. ICU knows more, such as BOCU-1 and SCSU, in which it loops over some damaged texts for ever.
+// Windows. ICU knows more, such as BOCU-1 and SCSU, in which it loops over some damaged texts for ever. So no other
+// file hands it a name that comes from outside. (Charsets.WithoutAMeaningAreRefused)
 constexpr Charset kCharsets[] = {
     {"",
      "ansix341968 ascii cp1252 cp819 csisolatin1 ibm819 iso88591 iso885911987 isoir100 l1 latin1 unicode11utf8 unicode20utf8 usascii utf8 utf8sig windows1252 xcp1252 xunicode20utf8"},

@@ -71,6 +71,8 @@ Environment session_variables(const Environment& environment) {
     return session;
 }
 
+// Whatever is started for the person gets this environment and never our own.
+// (DesktopSession.ABrowserGetsWhatItNeedsAndNothingElse)
 Environment browser_environment() {
     const auto own = own_environment();
     auto environment = session_variables(own);

@@ -47,6 +47,8 @@ std::optional<std::string_view> fault_of(const Parameter& parameter, const Json&
 
 }  // namespace
 
+// Each command that concerns a workspace names it, since the window may have opened another one meanwhile.
+// (tests/desktop/every_command.test.mjs)
 std::string in_workspace(std::string_view route, JsonView arguments) {
     const auto slug = arguments.text("workspace");
     // It needs no escaping in the request line.

@@ -5,6 +5,7 @@ const CACHE = "tavro-app-v1";
 
 const inFolder = (folder, names) => names.map((name) => `${folder}/${name}`);
 
+// Each new file of the page joins this list. (tests/window/online.test.mjs)
 const FILES = [
     "./", "index.html", "manifest.webmanifest", "tavro.css", "style.css", "bridge.js", "app.js",
     "account.js", "aim.js", "answers.js", "assistant.js", "connection.js", "connections.js", "copy.js",

@@ -1,5 +1,6 @@
 // Every screen and sheet of the window: filled, empty and failed. A scene is the setup of a scripted host, the steps
 // that lead there, and a text that `shows` once it is reached. An `online` one is also looked at as on a phone.
+// Each new screen gets its scenes here.
 
 import {
     appState, CONNECTORS, extension, HARD_PIECES, LOCKED, LONG_NAME, MANY_WORKSPACES, NO_PIECES, NORTHWIND, OPEN,

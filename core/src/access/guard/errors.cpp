@@ -184,6 +184,7 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
     return "Invalid SQL: " + message;
 }
 
+// What a person's own hidden entries keep from them is worded in guard/authorizers.cpp.
 std::string policy_error_text(const db::Error& error, const InstalledViews& views, std::string_view sql) {
     if (is_damaged(error)) return error.what();
     const auto message = shortened(views.scrub(error.message()));

@@ -43,6 +43,7 @@ bool sees_no_more(const Caller& first, const Caller& second) {
 
 }  // namespace
 
+// Whatever runs kept code reads through this caller. (BorrowedSight.ConnectorCodeReadsNoMoreThanItsAuthorMay)
 Caller reader_for_code(const Author& author, const Caller& runner) {
     require_right(runner.person, "read");
     const auto writer = as_caller(runner.store, author);

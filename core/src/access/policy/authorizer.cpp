@@ -30,6 +30,9 @@ class Judge {
                 return action_.second.empty() && is_in_main() ? SQLITE_OK : read();
             case SQLITE_FUNCTION:
                 return function();
+                // An order tells how the values compare by which rows are sorted, and a LIMIT shows the first ones. SQL
+                // that runs for a caller on a connection without an authorizer therefore names an order itself.
+                // (SameAnswers.*)
             case db::Connection::kOrder:
                 return !name_.empty() && guard_.shows_order(name_, action_.second) ? SQLITE_OK : SQLITE_DENY;
             case SQLITE_RECURSIVE:

@@ -10,7 +10,7 @@
 
 // Tables that are being dropped. A copy of the workspace is made first, which takes long in a large one, and from its
 // moment on nobody writes these tables: whatever came later would be lost. The writer's connection knows their names,
-// so that they are open again in the next process.
+// so that they are open again in the next process. (Backups.OthersWriteWhileACopyIsMade)
 namespace tavro {
 
 using TableNames = std::set<std::string, AsciiCaseLess>;

@@ -41,6 +41,7 @@ class SignInOver : public CredentialsRefused {
 };
 
 // The provider refused the sign-in. It is not asked again before a person has renewed the sign-in (`sign_in_renewed`).
+// (FailedSignIns.*, RefusedSecrets.*)
 class SignInRefused : public CredentialsRefused {
   public:
     using CredentialsRefused::CredentialsRefused;

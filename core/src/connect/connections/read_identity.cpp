@@ -37,6 +37,8 @@ bool is_named(const std::string& account) { return !account.starts_with(kNobodyN
 
 }  // namespace
 
+// A stream's cursor and state hold for what it reads, and nobody who changes that has to forget them. So whatever else
+// comes to decide which records a run gets, or what rows they become, joins this. (Progress.*)
 ReadIdentity read_identity(const Store& store, const ConnectionSnapshot& snapshot, const StreamSpec& stream) {
     return {source_digest(snapshot.spec()), account_mark(store, snapshot), form_digest(stream),
             stores_keyed_values(stream)};

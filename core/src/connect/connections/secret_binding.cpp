@@ -31,6 +31,7 @@ Json places_of_secrets(const ConnectorSpec& spec) {
 
 }  // namespace
 
+// A new way of sending a secret is judged here too. (Definitions.BindSecretsToTheOriginsThatTheyWereEnteredFor)
 bool sends_secrets_elsewhere(const ConnectorSpec& stored, const ConnectorSpec& changed) {
     return places_of_secrets(stored) != places_of_secrets(changed);
 }

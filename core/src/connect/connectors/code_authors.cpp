@@ -64,6 +64,7 @@ CodeAuthors authors_by_versions(db::Connection& db, const std::string& name, std
 
 }  // namespace
 
+// Who saved the connector last is another question. (BorrowedSight.CodeKeepsItsAuthorWhoeverSavesTheConnector)
 CodeAuthors next_code_authors(const CodeAuthors& before, const ConnectorSpec& earlier, const ConnectorSpec& next,
                               const Author& author, std::string_view answered) {
     const bool same_addresses = !earlier.is_null() && addresses(earlier) == addresses(next);

@@ -38,6 +38,8 @@ Sight definition_sight(const Caller& caller) {
     return missing.empty() ? caller.sight() : Sight(caller.person, caller.policy().assuming(missing));
 }
 
+// Whatever reaches a provider, or shows or changes a connector's code, asks one of these first.
+// (HiddenData.ComesFromTheProviderOnlyToThoseWhoSeeItsTables)
 bool sees_stream_whole(const Sight& sight, const StreamSpec& stream) { return sight.sees_whole(stream.target_table); }
 
 bool sees_connector_whole(const Sight& sight, const Connector& connector) {

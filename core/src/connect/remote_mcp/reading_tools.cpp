@@ -74,6 +74,8 @@ bool reads_by_name(std::string_view name) {
 
 }  // namespace
 
+// Code that reads comes to no remote tool past this judgement, nor to a list of them.
+// (McpCalls.NoReadingCodeReachesAToolThatWrites)
 bool mcp_tool_reads(JsonView tool) {
     const auto hints = tool["annotations"];
     if (hints.flag("destructiveHint")) return false;

@@ -65,6 +65,9 @@ class RecordLoader {
     // The records are JSON texts. A few of their rows may still wait to be written when this returns. Throws what ended
     // the writing of earlier ones.
     void add(std::span<const std::string> records);
+    // Whatever must see all rows of the run, as `ctx.query` does, calls `finish` or `tally` first.
+    // (StreamRuns.AQueryOfTheScriptReadsAsTheCallerAndFindsTheLastBatch)
+    //
     // Returns once every row is written. Throws what ended the writing.
     void finish();
 

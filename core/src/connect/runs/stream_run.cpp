@@ -323,7 +323,9 @@ class Run {
 
     bool reads_everything() const { return is_full_read(before_.begins_anew(), result_.script); }
 
-    // The one place that decides whether missing rows count as deleted.
+    // The one place that decides whether missing rows count as deleted. Whatever else comes to end, skip or settle a
+    // run's records asks it, and ListWatch, which alone knows whether the list stood still.
+    // (MovingLists.LeaveNextToNoRecordBehind, MovingRuns.*)
     void judge_missing_rows() {
         if (result_.status != RunStatus::ok || missing_ == 0) return;
         if (!has_accepted_sign_in()) return;

@@ -71,7 +71,9 @@ std::string tracked_update(const Names& tracked) {
     return fmt::format("UPDATE OF {},rowid,_rowid_,oid", sql::idents(tracked));
 }
 
-// The names of the five triggers end in these.
+// The names of the five triggers end in these. They need SQLite's defaults: `recursive_triggers` off and
+// `trusted_schema` on. The write authorizer knows them by the beginning of their names, so the name of every view must
+// pass sql::check_object_name. (GuardedWrite.AViewCannotPassForAHistoryTrigger)
 constexpr std::string_view kTriggers[] = {"i", "u", "d", "ts", "tn"};
 
 std::string trigger_name(std::string_view table, std::string_view suffix) {

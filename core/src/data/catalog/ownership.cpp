@@ -33,6 +33,7 @@ void check_handover(db::Connection& db, const Sight& sight, const std::string& t
 
 }  // namespace
 
+// Whatever gives a table another owner goes through here. (Recipes.OwnTheirTables)
 void set_table_owner(db::Connection& db, const Sight& sight, const std::string& table,
                      const std::optional<std::string>& owner, Seal seal) {
     // The drop would refuse the new owner's table, after a copy that may take minutes.

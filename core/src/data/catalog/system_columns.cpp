@@ -7,6 +7,13 @@ namespace tavro {
 namespace {
 
 // The names, types and order of these columns are a format that stored files and agents rely on.
+//
+// A full run takes every row without its own `_import_id` for deleted. Whatever else writes a stream's rows leaves that
+// column alone, or sets it to NULL together with a fresh `_seen_at`. (StreamRuns.ChangesOfPeopleSurviveARun)
+//
+// `_raw` holds the whole record, and `_sync_error` may quote it, since it may be the error of a write handler. So both
+// read as NULL for whoever has a column of the table hidden or masked.
+// (WritebackSender.TheRawRecordDoesNotShowWhatAColumnHides)
 constexpr SystemColumn kSystemColumns[] = {
     {"_source_id", "TEXT NOT NULL DEFAULT ('pending:' || lower(hex(randomblob(8))))", "TEXT", "text", true,
      "The provider's record ID. With _connection it is the key of this table."},

@@ -95,6 +95,8 @@ void refuse_active_view(db::Connection& db, const Sight& sight, std::string_view
         view, *table));
 }
 
+// Whatever changes a table, drops it or takes its name asks this.
+// (BorrowedSight.AMemberChangesNoTableThatTheirPolicyReads)
 void refuse_deciding_table(const Sight& sight, std::string_view table) {
     if (sight.rests_on(table)) throw Error("refused: " + deciding_table_refusal(table));
 }
@@ -104,6 +106,7 @@ bool sees_every_value(const Sight& sight, const std::string& table, const std::s
     return !sight.granted() || find_table(*sight.granted(), table)->find(column)->plain;
 }
 
+// Whatever stores a caller's own values asks this and closed_key_columns. (GuessedValues.*, UnseenValues.*)
 void refuse_keyed_column(const Sight& sight, const std::string& table, const std::string& column, std::size_t number) {
     const auto* seen = sight.granted() ? find_table(*sight.granted(), table) : nullptr;
     const auto* mask = seen ? seen->find(column) : nullptr;
@@ -114,6 +117,7 @@ void refuse_keyed_column(const Sight& sight, const std::string& table, const std
                     number, column));
 }
 
+// Whatever looks for a row by a caller's own values asks this first. (GuessedValues.*, UnseenValues.*)
 void require_row_key(db::Connection& db, const Sight& sight, const std::string& table, const Names& columns) {
     const std::set<std::string> given(columns.begin(), columns.end());
     Names seen;

@@ -257,6 +257,7 @@ TableDrop::~TableDrop() {
     }
 }
 
+// Whatever drops a table of the workspace goes through here. (TableDrops.*)
 void drop_table(db::Connection& writer, const std::string& name) {
     open_table(writer, name);
     stream_active_view_drop(writer, name);

@@ -73,6 +73,10 @@ void check_policies(Store& store, const std::stop_token& stop) {
 
 }  // namespace
 
+// Until a policy is proved for a table, find_table and EffectivePolicy::shows_table refuse that table. A way to the
+// data that asks neither of them, nor reads through the policy's views, would be open too early. Short trials of all
+// tables come first, and a table that changes after its trial is closed again.
+// (FirstChecksOfAnUpgrade.AreToldOnEveryRoadToWhomTheyConcern)
 void owe_first_checks(db::Connection& db, const ScriptMasks& scripts) {
     const auto [policies, schema] = policies_in_force(db);
     for (const auto& policy : policies) {

@@ -13,6 +13,8 @@ Schema read_schema(db::Connection& db) {
     return schema;
 }
 
+// Whatever else a policy's view comes to be made from joins the digest, or its change is never probed.
+// (RecheckOfKeys.ProbesOnlyThePoliciesWhoseTablesChanged)
 TableDigests table_digests(const PolicySpec& spec, const RowScopes& scopes, const Schema& schema) {
     TableDigests digests;
     for (const auto& [table, columns] : schema.tables) {

@@ -282,6 +282,9 @@ std::string LineReader::rows_of_other_order() const {
                        text_of(*date_order_.earlier), staying);
 }
 
+// The same line of a later file must get the same key, or it becomes a second row. So a recipe takes nothing for
+// granted in the columns that tell its rows apart: it asks for whatever the file and the earlier ones leave open.
+// (PaymentRecipes.*)
 void LineReader::refuse_keys_in_doubt() const {
     if (settings_.earlier.recipe.empty()) return;
     for (std::size_t place = 0; place < targets_.size(); ++place) {

@@ -106,6 +106,8 @@ void resume_search(db::Connection& db, Search search) {
     save_meaning_definition(db, definition, search.created_by);
 }
 
+// A name that the workspace lacks is found in the attached file, so a `DROP .. IF EXISTS` here has to say `main.`.
+// (Import.ReplacesObjectsOfAnyKindTogetherWithTheirCatalogueRows)
 void free_name(Store& store, db::Connection& db, const std::string& name, const ConnectorImportSteps& steps) {
     steps.forget_earlier_table(db, name);
     for (const auto& own : own_objects(db, name)) {

@@ -40,7 +40,8 @@ void check(sqlite3* db, int code) {
 std::string_view nullable(const char* text) { return text ? std::string_view(text) : std::string_view(); }
 
 // The journal may have room on the disk for what the file has not, and could then never be folded into it. So a file
-// that grows in chunks, as a workspace's does, is lengthened before the commit.
+// that grows in chunks, as a workspace's does, is lengthened before the commit. Otherwise no DELETE could ever empty a
+// full disk again, so every write of some size goes through a Transaction. (tests/server/full_disk.test.mjs)
 void take_room(Connection& db) {
     constexpr int kPrimaryCode = 0xff;
     auto size = db.count("PRAGMA page_count") * db.count("PRAGMA page_size");
@@ -342,6 +343,8 @@ void Transaction::commit() {
     db_.batch("COMMIT");
 }
 
+// Scripts get this text of a value wherever they run: in their trial, in policies, in histories and in views. The JSON
+// text is another one, 1200.0 where this is 1200. (ScriptFunctions.WhatWasTriedIsWhatIsServed)
 std::optional<std::string> text_of(const Value& value) {
     if (const auto* text = std::get_if<std::string>(&value)) return *text;
     if (const auto* integer = std::get_if<std::int64_t>(&value)) return std::to_string(*integer);

@@ -155,6 +155,9 @@ Json WorkspaceRegistry::provision(std::string_view name, std::string_view owner)
     return {{"workspace", name}, {"owner", owner}, {"encrypted_at_rest", store.encrypted_at_rest()}};
 }
 
+// A request works in the workspace that it names, or fails: one that fell back to another would show or change the
+// wrong organisation's data. The default workspace, which the window never lists, keeps only what all of them share.
+// (Registry.ASlugLeadsToItsOwnWorkspaceOrToNone)
 std::string WorkspaceRegistry::local_workspace(std::string_view slug) {
     if (slug.empty()) return default_workspace_;
     {

@@ -12,7 +12,7 @@
 namespace tavro {
 
 // Rows that were read and wait to be written, so that nobody holds the writer for as long as a query takes. They lie in
-// an encrypted file of their own, which goes with the buffer.
+// an encrypted file of their own, which goes with the buffer. (Views.APersistedViewIsComputedWhileOthersWrite)
 class RowBuffer {
   public:
     // Keeps all rows of the statement.

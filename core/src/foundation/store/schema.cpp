@@ -647,6 +647,9 @@ struct Step {
 //
 // Releases that kept no numbers have taken some of the first twelve, so these find out for themselves what is left to
 // do. No later one needs to.
+//
+// The numbers stand in a table and not in `PRAGMA user_version`, which a backup does not copy, and which could not tell
+// that one step failed and the next did not. (Schema.AFileOfEachReleaseBecomesLikeANewOne)
 constexpr Step kSteps[] = {
     {1, create_tables},
     {2, add_early_columns},

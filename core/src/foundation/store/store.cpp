@@ -419,7 +419,7 @@ class Store::Connections {
     Store& store_;
     const std::shared_ptr<CurrentWrite> write_ = std::make_shared<CurrentWrite>();
     // For reading the file's header. Closing any descriptor of the file drops the locks that SQLite holds on it in this
-    // process, so this one is declared before the connections and closed after them.
+    // process, so this one is declared before the connections and closed after them. (Store.TheHealthLookKeepsTheLocks)
     Descriptor raw_;
     db::Connection writer_;
     static constexpr auto kNothingToFree = std::chrono::steady_clock::time_point::max();

@@ -9,7 +9,7 @@
 
 // Tables whose rows nobody reads: those of a persisted view until all of them are written, and from then on the earlier
 // ones. They may be many millions, so they are written and deleted in turns, between which others write. To everybody
-// who asks, such a table is a closed one of the catalogue.
+// who asks, such a table is a closed one of the catalogue. (LargeViews.*)
 namespace tavro {
 
 inline constexpr std::string_view kUnreadTablePrefix = "_tavro_unread_";

@@ -9,6 +9,7 @@
 #include "db/sql.h"
 #include "guard/shown_keys.h"
 #include "policy/functions.h"
+#include "policy/repeating_columns.h"
 #include "policy/sight.h"
 
 namespace tavro {
@@ -316,7 +317,7 @@ std::string refusal_text(const Refusals& reasons, std::optional<std::string_view
 }
 
 bool repeats_a_hidden_value(const Person& person, std::string_view table, std::string_view column) {
-    return (column == "_raw" || column == "_sync_error" || column == "_source_hash") && hides_value_of(person, table);
+    return std::ranges::find(kRepeatingColumns, column) != kRepeatingColumns.end() && hides_value_of(person, table);
 }
 
 db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Refusals& reasons) {

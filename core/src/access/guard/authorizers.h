@@ -26,8 +26,8 @@ bool names_only_asked(std::string_view name, std::string_view asked);
 // Objects that cannot be computed any more, with the sentence that says why.
 using MissingObjects = std::map<std::string, std::string, std::less<>>;
 
-// The provider's record holds every value of its row, the provider's message may quote any, and the hash of the record
-// confirms a guess. All read as NULL for a person from whom a column of the table is hidden that is not the system's.
+// Whether the column is one of kRepeatingColumns (policy/repeating_columns.h), and one that is not the system's is
+// hidden from the person.
 bool repeats_a_hidden_value(const Person& person, std::string_view table, std::string_view column);
 
 // The authorizer of a query by somebody whom no access policy binds. It allows only reading what the person may read.

@@ -8,6 +8,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "db/sql.h"
+#include "policy/repeating_columns.h"
 
 namespace tavro {
 
@@ -153,8 +154,7 @@ bool shows_every_column(const Stage& stage, const std::vector<std::string>& colu
     });
 }
 
-// Makes a column that may repeat any value of its row, or confirm a guess of it, NULL for a caller from whom one is
-// kept.
+// Makes one of kRepeatingColumns NULL for a caller from whom another column is kept.
 void withhold_repeating(Stage& stage, const std::vector<std::string>& columns, std::string_view repeating) {
     const auto column = std::ranges::find(stage.columns, repeating, &VisibleColumn::name);
     if (column == stage.columns.end() || shows_every_column(stage, columns)) return;
@@ -199,15 +199,15 @@ class ViewBuilder {
         const auto* rule = policy_.client ? policy_.client->spec.find(table) : nullptr;
         auto shown = rule ? client_stage(granted, *rule) : granted;
         if (shown.columns.empty()) return;
-        withhold_repeating(shown, columns, "_sync_error");
-        withhold_repeating(shown, columns, "_source_hash");
         // The provider's record stays where a person approved a rule that names it. A team is granted named columns
         // only. No rule lifts a hidden entry.
-        const bool raw_is_named = rule ? rule->columns.contains("_raw") : !rules.empty();
+        const bool raw_is_named = rule ? rule->columns.contains(std::string(kProvidersRecord)) : !rules.empty();
         const auto is_hidden = [&](const std::string& name) {
             return !name.starts_with('_') && person_.hides_column(table, name);
         };
-        if (!raw_is_named || std::ranges::any_of(columns, is_hidden)) withhold_repeating(shown, columns, "_raw");
+        const bool raw_stays = raw_is_named && std::ranges::none_of(columns, is_hidden);
+        for (const auto repeating : kRepeatingColumns)
+            if (repeating != kProvidersRecord || !raw_stays) withhold_repeating(shown, columns, repeating);
 
         // The stages are views and not common table expressions, because only in a view does SQLite skip the columns,
         // and so the masks, that a statement does not use.

@@ -2,19 +2,27 @@
 
 #include <fmt/format.h>
 
+#include "base/text.h"
 #include "connections/schedules.h"
 
 namespace tavro {
 
 namespace {
 
+const std::string kSelectRun =
+    "SELECT id, status, started, error, rejected, fetched, cause, table_name, connection FROM _tavro_connector_runs ";
+
 // The log of a stream has the runs of all its accounts, for years. Its index finds the newest or the oldest run of one
 // account and one status at once, so each status is asked for.
-constexpr const char* kLastEnded = R"sql(
-SELECT id, status, started, error, rejected, fetched, cause, table_name FROM _tavro_connector_runs WHERE id=(
+const std::string kLastEnded = kSelectRun + R"sql(WHERE id=(
     SELECT max((SELECT max(id) FROM _tavro_connector_runs WHERE connector=? AND stream=? AND connection=?
                 AND status=column1 AND dry_run=0))
     FROM (VALUES('ok'), ('partial'), ('failed'), ('cancelled'))))sql";
+
+// Of all accounts. The parameter tells whether a run that goes on is left out.
+const std::string kNewest =
+    kSelectRun +
+    "WHERE connector=? AND stream=? AND dry_run=0 AND NOT (? AND status='running') ORDER BY id DESC LIMIT 1";
 
 constexpr const char* kLastGood =
     "SELECT id, started FROM _tavro_connector_runs WHERE connector=? AND stream=? AND connection=? AND dry_run=0 "
@@ -28,6 +36,9 @@ SELECT started FROM _tavro_connector_runs WHERE id=(
 
 // The cause of a run that lacked a sign-in, once that works.
 constexpr std::string_view kSignedInSince = "signed_in_since";
+
+// The run was read by kSelectRun.
+bool left_nothing_to_mend(const db::Statement& run) { return run.view(1) == "ok" || run.view(6) == kSignedInSince; }
 
 std::string reason_of(const db::Statement& run) {
     if (!run.is_null(3)) return run.text(3);
@@ -55,7 +66,7 @@ Json last_runs(db::Connection& db, const VisibleStreams& visible, std::string_vi
             if (!visible.shows_run(run.integer(0), run.view(7))) break;
             entry["status"] = run.text(1);
             entry["at"] = run.text(2);
-            if (run.view(1) == "ok" || run.view(6) == kSignedInSince) break;
+            if (left_nothing_to_mend(run)) break;
             entry["why"] = reason_of(run);
             entry["cause"] = run.view(1) == "cancelled" ? Json(kInterrupted) : run.json(6);
             std::int64_t last_good = 0;
@@ -68,6 +79,29 @@ Json last_runs(db::Connection& db, const VisibleStreams& visible, std::string_vi
         if (running || !entry["status"].is_null()) runs.push_back(std::move(entry));
     }
     return runs;
+}
+
+std::optional<JudgedRun> judged_run(db::Connection& db, const VisibleStreams& visible, const std::string& connector,
+                                    const std::string& stream, Unended unended) {
+    const auto judged = [&, shows_stream = visible.shows(connector, stream)](const db::Statement& run) {
+        const bool is_shown = shows_stream && visible.shows_run(run.integer(0), run.view(7));
+        return JudgedRun{run.text(2), is_shown ? std::optional(run.text(1)) : std::nullopt};
+    };
+    const auto connections = scheduled_connections(db, connector, stream);
+    std::optional<JudgedRun> newest;
+    std::int64_t newest_id = 0;
+    for (const auto& connection : connections) {
+        for (auto& run : db.query(kLastEnded, connector, stream, connection)) {
+            auto last = judged(run);
+            if (last.status && !left_nothing_to_mend(run)) return last;
+            if (run.integer(0) < newest_id) continue;
+            newest_id = run.integer(0);
+            newest = std::move(last);
+        }
+    }
+    for (auto& run : db.query(kNewest, connector, stream, unended == Unended::is_left_out))
+        if (!newest || contains(connections, run.view(8))) newest = judged(run);
+    return newest;
 }
 
 void settle_missing_sign_in(db::Connection& db, std::string_view connector, std::string_view connection) {

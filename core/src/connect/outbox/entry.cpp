@@ -10,6 +10,7 @@ namespace tavro {
 
 namespace {
 
+constexpr std::string_view kOpWords[] = {"create", "update"};
 constexpr std::string_view kStatusWords[] = {"queued", "sending", "done", "failed", "cancelled"};
 constexpr std::string_view kErrorWords[] = {"conflict", "not_enabled", "cancelled"};
 
@@ -17,6 +18,12 @@ const std::string kSelectColumns =
     "SELECT id, table_name, connector, stream, coalesce(connection,'default'), op, row_key, payload, idempotency_key, "
     "attempts, requested_by, status, error, sent_at";
 const std::string kSelectEntry = kSelectColumns + ", error_kind FROM _tavro_outbox ";
+
+OutboxOp op_of(std::string_view word) {
+    const auto* found = std::ranges::find(kOpWords, word);
+    if (found == std::end(kOpWords)) throw Error(fmt::format("an outbox entry has the unknown operation '{}'", word));
+    return static_cast<OutboxOp>(found - kOpWords);
+}
 
 OutboxStatus status_of(std::string_view word) {
     const auto* found = std::ranges::find(kStatusWords, word);
@@ -30,7 +37,7 @@ OutboxEntry entry_of(const db::Statement& row) {
             .connector = row.text(2),
             .stream = row.text(3),
             .connection = row.text(4),
-            .op = row.view(5) == "create" ? OutboxOp::create : OutboxOp::update,
+            .op = op_of(row.view(5)),
             .row = parse_row_key(row.view(6)),
             .payload = parse_payload(row.view(7)),
             .idempotency_key = row.text(8),
@@ -44,7 +51,7 @@ OutboxEntry entry_of(const db::Statement& row) {
 
 }  // namespace
 
-std::string_view op_word(OutboxOp op) { return op == OutboxOp::create ? "create" : "update"; }
+std::string_view op_word(OutboxOp op) { return kOpWords[static_cast<int>(op)]; }
 
 SyncState pending_state(OutboxOp op) {
     return op == OutboxOp::create ? SyncState::pending_create : SyncState::pending_update;

@@ -42,6 +42,19 @@ const std::string kFirstOfQueues = fmt::format(
     "FROM queues JOIN _tavro_outbox ON id=coalesce({}, {}) ORDER BY next_at, id",
     kQueue, first_of_queue(sql::has_come("next_at")), first_of_queue(sql::lies_too_far_ahead("next_at", kLongestWait)));
 
+// Absent for an entry that cannot be understood, such as one of a later version. It fails, or it would hold up its line
+// for ever.
+std::optional<OutboxEntry> read_or_fail_entry(db::Connection& db, std::int64_t id) {
+    try {
+        return read_outbox_entry(db, id);
+    } catch (const db::Error&) {
+        throw;
+    } catch (const Error& error) {
+        db.run("UPDATE _tavro_outbox SET status='failed', error=? WHERE id=?", error.what(), id);
+        return std::nullopt;
+    }
+}
+
 // Whoever frees the name of a table cancels its entries, also one that is being sent. The rows that have the name since
 // are others, so what becomes of the send is not recorded.
 bool is_being_sent(db::Connection& db, const OutboxEntry& entry) {
@@ -80,7 +93,9 @@ void requeue_stuck_entries(Store& store, const OutboxLine& line) {
         std::vector<std::int64_t> ids;
         for (auto& row : db.query(stuck, line.connector, line.connection)) ids.push_back(row.integer(0));
         for (const auto id : ids) {
-            auto payload = read_outbox_entry(db, id)->payload;
+            const auto entry = read_or_fail_entry(db, id);
+            if (!entry) continue;
+            auto payload = entry->payload;
             payload.keep_try();
             payload.may_have_acted = true;
             db.run("UPDATE _tavro_outbox SET status='queued', payload=?, next_at=datetime('now') WHERE id=?",
@@ -118,7 +133,7 @@ std::optional<OutboxEntry> claim_entry(Store& store, std::int64_t id) {
             "UPDATE _tavro_outbox SET status='sending', attempts=attempts+1, sent_at=datetime('now') WHERE id=? AND " +
                 kDue,
             id);
-        return claimed == 1 ? read_outbox_entry(db, id) : std::nullopt;
+        return claimed == 1 ? read_or_fail_entry(db, id) : std::nullopt;
     });
 }
 
@@ -146,11 +161,12 @@ void leave_entry_to_person(Store& store, const OutboxEntry& sent, std::string_vi
             ids.push_back(row.integer(0));
         db::StatementCache sql(db);
         for (const auto id : ids) {
-            const auto entry = read_outbox_entry(db, id).value();
+            const auto entry = read_or_fail_entry(db, id);
+            if (!entry) continue;
             sql.run("UPDATE _tavro_outbox SET attempts=0, error=?, next_at=datetime('now','+1 hour') WHERE id=?",
                     what_to_do, id);
-            if (stream_table_exists(db, entry.table_name))
-                set_sync_state(sql, entry.table_name, entry.row, pending_state(entry.op), what_to_do);
+            if (stream_table_exists(db, entry->table_name))
+                set_sync_state(sql, entry->table_name, entry->row, pending_state(entry->op), what_to_do);
         }
     });
 }

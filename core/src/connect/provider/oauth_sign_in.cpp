@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "base/json_view.h"
 #include "base/text.h"
 #include "connections/connection_changes.h"
 #include "connections/connection_code.h"
@@ -92,8 +91,8 @@ std::string connected_text(ProviderCallContext& context, std::string account) {
     const auto now = read_connection(context.store, context.net_key.connector, context.net_key.connection);
     record_connection_works(context.store, now);
     if (account.empty() && now.spec().auth_check && now.spec().auth_check->account_path) {
-        const auto check = check_sign_in(context.providers, context.store, now, context.person, context.cancel);
-        account = JsonView(check).text("account");
+        account =
+            check_sign_in(context.providers, context.store, now, context.person, context.cancel).account.value_or("");
         note_account(context.store, now, account);
     }
     return fmt::format("{} ({}) is connected{}{}.", context.net_key.connector, context.net_key.connection,

@@ -101,7 +101,8 @@ Json overview_entry(db::Connection& db, const Connector& connector) {
     const auto label = mcp_server_label(db, connector.name, connector.spec);
     Json record = McpState(db, connector.name, kDefaultConnection).record();
     // The state follows the sign-ins alone. A typed token that the server takes no longer is known by the last check.
-    if (member(record, "state") == "connected" && refuses_secrets(db, connector)) record["state"] = "needs_sign_in";
+    if (mcp_server_state(record) == McpServerState::connected && refuses_secrets(db, connector))
+        record["state"] = state_word(McpServerState::needs_sign_in);
     const auto sentence = mcp_state_sentence(label, record);
     return {{"id", connector.name},
             {"url", or_null(connector.spec.mcp_url)},
@@ -136,8 +137,8 @@ std::optional<ConnectionSnapshot> mcp_server_connection(Store& store, std::strin
 bool mcp_signed_in(TokenCache& tokens, Store& store, std::string_view address) {
     const auto connection = mcp_server_connection(store, address);
     if (!connection || !signs_in_from_window(connection->spec())) return false;
-    const Json record = McpState(*store_reader(store), connection->connector.name, connection->connection).record();
-    return member(record, "state") != "needs_sign_in" &&
+    const auto state = McpState(*store_reader(store), connection->connector.name, connection->connection).state();
+    return state != McpServerState::needs_sign_in &&
            is_connected(tokens, connection_key(store, *connection), connection->spec(), connection->secrets);
 }
 
@@ -145,7 +146,7 @@ bool is_mcp_server_in_use(Store& store, std::string_view address) {
     auto db = store_reader(store);
     const auto connector = find_mcp_connector(*db, address);
     return connector && (signs_in_from_window(connector->spec) || is_kept(*db, *connector)) &&
-           member(McpState(*db, connector->name, kDefaultConnection).record(), "state") != "disconnected";
+           McpState(*db, connector->name, kDefaultConnection).state() != McpServerState::disconnected;
 }
 
 Caller local_owner(Store& store) {

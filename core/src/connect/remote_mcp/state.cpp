@@ -23,23 +23,26 @@ constexpr const char *kRecordKey = "__mcp_conn", *kSnapshotKey = "__mcp_tools", 
 constexpr std::int64_t kMostCountedFailures = 1'000'000'000;
 constexpr std::size_t kFingerprintDigits = 12;
 
+constexpr std::string_view kStateWords[] = {"connected", "unreachable", "tools_changed", "needs_sign_in",
+                                            "disconnected"};
+
 // An event moves the state by the first of its rows that fits. Without one the state stays.
 struct Move {
     McpEvent event;
-    std::string_view from;  // empty: any state
-    std::string_view to;
+    std::optional<McpServerState> from;  // absent: any state
+    McpServerState to;
     std::int64_t least_fails = 0;
 };
 constexpr Move kMoves[] = {
-    {McpEvent::ok, "unreachable", "connected"},
-    {McpEvent::failed, "connected", "unreachable", 3},
-    {McpEvent::tools_changed, "connected", "tools_changed"},
-    {McpEvent::tools_changed, "unreachable", "tools_changed"},
-    {McpEvent::reviewed, "tools_changed", "connected"},
-    {McpEvent::signed_in, "", "connected"},
-    {McpEvent::needs_sign_in, "disconnected", "disconnected"},
-    {McpEvent::needs_sign_in, "", "needs_sign_in"},
-    {McpEvent::disconnected, "", "disconnected"},
+    {McpEvent::ok, McpServerState::unreachable, McpServerState::connected},
+    {McpEvent::failed, McpServerState::connected, McpServerState::unreachable, 3},
+    {McpEvent::tools_changed, McpServerState::connected, McpServerState::tools_changed},
+    {McpEvent::tools_changed, McpServerState::unreachable, McpServerState::tools_changed},
+    {McpEvent::reviewed, McpServerState::tools_changed, McpServerState::connected},
+    {McpEvent::signed_in, std::nullopt, McpServerState::connected},
+    {McpEvent::needs_sign_in, McpServerState::disconnected, McpServerState::disconnected},
+    {McpEvent::needs_sign_in, std::nullopt, McpServerState::needs_sign_in},
+    {McpEvent::disconnected, std::nullopt, McpServerState::disconnected},
 };
 
 // What an event sets besides the state.
@@ -61,12 +64,12 @@ Json noted_members(McpEvent event, JsonView record, const Json& drift) {
 }
 
 void move_state(Json& record, McpEvent event) {
-    const auto state = JsonView(record).maybe_text("state").value_or("connected");
+    const auto state = mcp_server_state(record);
     const auto fails = JsonView(record).count("fails", 0);
     const auto move = std::ranges::find_if(kMoves, [&](const Move& row) {
-        return row.event == event && (row.from.empty() || row.from == state) && fails >= row.least_fails;
+        return row.event == event && (!row.from || row.from == state) && fails >= row.least_fails;
     });
-    if (move != std::end(kMoves)) record["state"] = move->to;
+    if (move != std::end(kMoves)) record["state"] = state_word(move->to);
 }
 
 // From a tool's name to its fingerprint.
@@ -121,9 +124,22 @@ ORDER BY 1, 4)sql";
 
 }  // namespace
 
+std::string_view state_word(McpServerState state) { return kStateWords[static_cast<int>(state)]; }
+
+McpServerState mcp_server_state(JsonView record) {
+    const auto* found = std::ranges::find(kStateWords, record.text("state"));
+    return found == std::end(kStateWords) ? McpServerState::connected
+                                          : static_cast<McpServerState>(found - kStateWords);
+}
+
 Json McpState::record() const {
     Json stored = read(kRecordKey);
-    return stored.is_object() ? stored : Json{{"state", "connected"}, {"fails", 0}};
+    return stored.is_object() ? stored : Json{{"state", state_word(McpServerState::connected)}, {"fails", 0}};
+}
+
+McpServerState McpState::state() const {
+    const Json stored = record();
+    return mcp_server_state(stored);
 }
 
 void McpState::apply(McpEvent event, const Json& drift) {
@@ -208,15 +224,21 @@ std::string mcp_server_label(db::Connection& db, std::string_view connector, con
 }
 
 std::optional<std::string> mcp_state_sentence(std::string_view label, JsonView record) {
-    const auto state = record.text("state");
-    const auto last_success = record.text("last_ok_at");
-    if (state == "unreachable") {
-        return fmt::format("{} could not be reached{}", label,
-                           last_success.empty() ? "" : fmt::format(" (last success {})", last_success));
+    switch (mcp_server_state(record)) {
+        case McpServerState::connected:
+            return std::nullopt;
+        case McpServerState::unreachable: {
+            const auto last_success = record.text("last_ok_at");
+            return fmt::format("{} could not be reached{}", label,
+                               last_success.empty() ? "" : fmt::format(" (last success {})", last_success));
+        }
+        case McpServerState::tools_changed:
+            return fmt::format("{} changed what it offers. Check before the next read", label);
+        case McpServerState::needs_sign_in:
+            return fmt::format("{} needs you to sign in again", label);
+        case McpServerState::disconnected:
+            return fmt::format("{} is disconnected", label);
     }
-    if (state == "disconnected") return fmt::format("{} is disconnected", label);
-    if (state == "needs_sign_in") return fmt::format("{} needs you to sign in again", label);
-    if (state == "tools_changed") return fmt::format("{} changed what it offers. Check before the next read", label);
     return std::nullopt;
 }
 
@@ -225,7 +247,7 @@ Json mcp_pending_drifts(db::Connection& db) {
     for (auto& row : db.query(kStatesInUse, kDriftKey)) {
         const auto drift = parse_json(row.view(1)).value_or(nullptr);
         // Nobody reviews the tools of a server that a person has disconnected.
-        if (member(McpState(db, row.text(0), row.text(3)).record(), "state") == "disconnected") continue;
+        if (McpState(db, row.text(0), row.text(3)).state() == McpServerState::disconnected) continue;
         if (drift != Json::object()) drifts.push_back({{"connector", row.json(0)}, {"tools", drift}});
     }
     return drifts;

@@ -15,6 +15,10 @@ namespace tavro {
 // How many names of a server's tools an answer lists, and how many characters of each.
 inline constexpr std::size_t kMostListedNames = 200, kLongestListedName = 100;
 
+enum class McpServerState { connected, unreachable, tools_changed, needs_sign_in, disconnected };
+// The word by which a state is stored and answered.
+std::string_view state_word(McpServerState state);
+
 enum class McpEvent { ok, failed, tools_changed, reviewed, signed_in, needs_sign_in, disconnected };
 
 // The stored values of one connection. Changes need the writer's connection.
@@ -23,8 +27,9 @@ class McpState {
     McpState(db::Connection& db, std::string_view connector, std::string_view connection)
         : db_(db), connector_(connector), connection_(connection) {}
 
-    // {state, fails, last_read_at, last_ok_at, drift}. A server of which nothing is stored is "connected".
+    // {state, fails, last_read_at, last_ok_at, drift}.
     Json record() const;
+    McpServerState state() const;
     // `drift` comes with `tools_changed`.
     void apply(McpEvent event, const Json& drift = nullptr);
 
@@ -61,6 +66,9 @@ class McpState {
 // failure of the database is logged: the operation that learned something of the server still answers.
 void update_mcp_state(Store& store, const ConnectionSnapshot& snapshot, const std::function<void(McpState&)>& update);
 void mcp_state_set(Store& store, const ConnectionSnapshot& snapshot, McpEvent event);
+
+// The state in a stored record. A server of which no known state is stored is connected.
+McpServerState mcp_server_state(JsonView record);
 
 // What people call a server: the host of its address or, where another connector reads a server there, the whole
 // address. Without one, what the connector's name makes of it.

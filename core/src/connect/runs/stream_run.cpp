@@ -7,7 +7,6 @@
 #include <chrono>
 #include <memory>
 
-#include "base/json_view.h"
 #include "connections/connection_changes.h"
 #include "connections/connections.h"
 #include "connections/last_runs.h"
@@ -360,12 +359,12 @@ class Run {
     bool has_accepted_sign_in() {
         if (!plan_.snapshot.spec().auth_check) return true;
         const auto check = check_sign_in(context_.providers, store_, plan_.snapshot, context_.person, context_.cancel);
-        if (JsonView(check).flag("ok")) return true;
+        if (check.is_accepted()) return true;
         result_.status = RunStatus::failed;
         result_.script.error = fmt::format(
             "records are missing, and the connector's auth_check does not confirm that the connection is still signed "
             "in, so none was marked deleted: {}",
-            JsonView(check).text("detail"));
+            check.detail);
         return false;
     }
 

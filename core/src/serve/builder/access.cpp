@@ -40,8 +40,9 @@ std::optional<ConnectionSnapshot> refused_connection(const BuilderCall& call, co
     // A sign-in that a person finishes in the console is asked for by the task of the check itself.
     if (!connector || connector->spec.secrets.empty() || needs_authorization(connector->spec)) return std::nullopt;
     auto connection = read_connection(store, session.connector, builder_connection(store, session));
-    const bool is_refused = connection.exists && connection_is_refused(call.runs.providers, store, connection,
-                                                                       call.caller.person.email, call.stop);
+    const bool is_refused =
+        connection.exists &&
+        check_sign_in(call.runs.providers, store, connection, call.caller.person.email, call.stop).is_refused();
     return is_refused ? std::optional(std::move(connection)) : std::nullopt;
 }
 

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "base/json_view.h"
+#include "connections/last_runs.h"
 #include "connections/schedules.h"
 #include "connectors/owned_tables.h"
 #include "db/sql.h"
@@ -126,30 +127,27 @@ class Lineage {
     std::set<std::string> views_;
 };
 
-// The schedule knows how its own last run went, on all of its connections. An agent may have started a later one.
-constexpr const char* kLastRun = R"sql(
-SELECT last_run, last_status FROM _tavro_connector_schedule
-WHERE connector=?1 AND stream=?2 AND last_run IS NOT NULL
-UNION ALL SELECT * FROM (SELECT started, status FROM _tavro_connector_runs
-    WHERE connector=?1 AND stream=?2 AND dry_run=0 AND status<>'running' ORDER BY id DESC LIMIT 1)
-ORDER BY 1 DESC LIMIT 1)sql";
-
-Json stream_schedule(db::Connection& db, std::string_view connector, std::string_view stream) {
+Json stream_schedule(db::Connection& db, const VisibleStreams& visible, const std::string& connector,
+                     const std::string& stream) {
     Json schedule = {{"scheduled", false}, {"every_minutes", nullptr}, {"last_run", nullptr}, {"last_status", nullptr}};
-    for (auto& row : db.query("SELECT enabled, every_minutes FROM _tavro_connector_schedule "
+    for (auto& row : db.query("SELECT enabled, every_minutes, last_run, last_status FROM _tavro_connector_schedule "
                               "WHERE connector=? AND stream=?",
                               connector, stream)) {
         schedule["scheduled"] = row.integer(0) == 1;
         schedule["every_minutes"] = row.json(1);
+        // A schedule may be refused before any run has begun, and then the log has none.
+        schedule["last_run"] = row.json(2);
+        if (visible.shows(connector, stream)) schedule["last_status"] = row.json(3);
     }
-    for (auto& row : db.query(kLastRun, connector, stream)) {
-        schedule["last_run"] = row.json(0);
-        schedule["last_status"] = row.json(1);
+    if (const auto last = judged_run(db, visible, connector, stream, Unended::is_left_out)) {
+        schedule["last_run"] = last->started;
+        schedule["last_status"] = or_null(last->status);
     }
     return schedule;
 }
 
-Json stream_entry(db::Connection& db, const ConnectorSpec& spec, const StreamSpec& stream) {
+Json stream_entry(db::Connection& db, const VisibleStreams& visible, const ConnectorSpec& spec,
+                  const StreamSpec& stream) {
     const auto& [connector, name] = std::tie(stream.connector, stream.name);
     const bool has_accounts = !is_mcp_connector(spec) && sign_in_kind(spec) != SignInKind::none;
     const auto options = has_accounts ? schedule_connection_options(db, connector, name)
@@ -159,7 +157,7 @@ Json stream_entry(db::Connection& db, const ConnectorSpec& spec, const StreamSpe
                   {"connections", options.connections},
                   {"connections_restricted", options.named},
                   {"connection_in_key", stream.connection_in_key}};
-    entry.update(stream_schedule(db, connector, name));
+    entry.update(stream_schedule(db, visible, connector, name));
     return entry;
 }
 
@@ -184,8 +182,7 @@ Json connector_entries(db::Connection& db, const Caller& caller, Room& room, Str
             const auto& table = stream.target_table;
             if (is_placeholder(stream) || !sight.sees(table)) continue;
             if (!table.empty()) targets[table] = {{"connector", name}, {"stream", stream.name}};
-            auto& entry = streams.emplace_back(stream_entry(db, spec, stream));
-            if (!visible.shows(name, stream.name)) entry["last_status"] = nullptr;
+            streams.push_back(stream_entry(db, visible, spec, stream));
         }
         connectors.push_back({{"name", name},
                               {"version", row.integer(1)},

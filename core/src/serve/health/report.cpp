@@ -132,12 +132,6 @@ Names waiting_changes(db::Connection& db, const VisibleStreams& visible, bool se
     return problems;
 }
 
-const std::string kLastRuns = fmt::format(R"sql(WITH RECURSIVE {}
-SELECT r.connector, r.stream, r.status, r.started, r.id, r.table_name FROM streams s JOIN _tavro_connector_runs r ON r.id=(
-    SELECT max(id) FROM _tavro_connector_runs WHERE connector=s.connector AND stream=s.stream AND dry_run=0)
-ORDER BY r.connector, r.stream)sql",
-                                          kStreamsWithRuns);
-
 // The streams that still run, or are kept as archives. The log also holds the runs of those that are gone.
 class KnownStreams {
   public:
@@ -157,21 +151,16 @@ class KnownStreams {
     std::map<std::pair<std::string, std::string>, std::string_view> states_;
 };
 
-// The run that a stream is judged by: the last one, unless another account's last run did not bring everything.
-Json judged_run(db::Connection& db, const VisibleStreams& visible, const db::Statement& last) {
-    for (auto& run : last_runs(db, visible, last.view(0), last.view(1)))
-        if (!run["why"].is_null()) return {{"last_status", run["status"]}, {"last_run", run["at"]}};
-    return {{"last_status", last.json(2)}, {"last_run", last.json(3)}};
-}
-
 Json runs_of_streams(db::Connection& db, const VisibleStreams& visible) {
     const KnownStreams known(db);
     Json runs = Json::array();
-    for (auto& row : db.query(kLastRuns)) {
-        if (!visible.shows(row.text(0), row.text(1)) || !visible.shows_run(row.integer(4), row.view(5))) continue;
-        auto& run = runs.emplace_back(Json{{"connector", row.json(0)}, {"stream", row.json(1)}});
-        run.update(judged_run(db, visible, row));
-        const auto state = known.out_of_service(row.text(0), row.text(1));
+    for (auto& row : db.query(fmt::format("WITH RECURSIVE {} SELECT * FROM streams ORDER BY 1, 2", kStreamsWithRuns))) {
+        const auto connector = row.text(0), stream = row.text(1);
+        const auto last = judged_run(db, visible, connector, stream, Unended::counts);
+        if (!last || !last->status) continue;
+        auto& run = runs.emplace_back(Json{
+            {"connector", connector}, {"stream", stream}, {"last_status", *last->status}, {"last_run", last->started}});
+        const auto state = known.out_of_service(connector, stream);
         if (!state.empty()) run["out_of_service"] = state;
     }
     return runs;

@@ -2,6 +2,7 @@
 
 #include "connections/connection_changes.h"
 #include "connectors/connection_status.h"
+#include "console/inventory.h"
 #include "runs/run_jobs.h"
 #include "support/run_space.h"
 #include "transforms/packs.h"
@@ -291,7 +292,12 @@ TEST_F(Schedules, AnAccountThatIsAlwaysRefusedHasNoGoodLastRun) {
         const auto crm = connectors_overview(state.providers.connectors.tokens, Caller::administrator(store));
         return crm["connectors"][0]["stream_list"][0]["runs"];
     };
-    const auto judged = [&] { return call("workspace_health")["connector_streams"][0]["last_status"]; };
+    const auto judged = [&] {
+        const auto status = call("workspace_health")["connector_streams"][0]["last_status"];
+        const auto inventory = console_inventory(Caller::administrator(store));
+        EXPECT_EQ(inventory["connectors"][0]["streams"][0]["last_status"], status);
+        return status;
+    };
     prepare("ctx.emit({id: 1})", kHourly);
     connect("b");
     enable();
@@ -304,6 +310,8 @@ TEST_F(Schedules, AnAccountThatIsAlwaysRefusedHasNoGoodLastRun) {
     EXPECT_THAT(runs()[0]["why"].get<std::string>(), StartsWith("missing secrets for connector 'crm'"));
     EXPECT_EQ(members(runs()[1], {"connection", "status", "why"}), R"(["default","ok",null])");
     EXPECT_EQ(judged(), "failed");
+    EXPECT_EQ(run({{"connection", "default"}})["status"], "ok");
+    EXPECT_EQ(judged(), "failed") << "a later good run of another account mends nothing";
     const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
     EXPECT_THAT(problems(), HasSubstr("shows why: crm.items (connection b)"));
 
@@ -320,6 +328,13 @@ TEST_F(Schedules, AnAccountThatIsAlwaysRefusedHasNoGoodLastRun) {
     tick_when_due();
     EXPECT_EQ(runs()[0]["status"], "ok");
     EXPECT_EQ(judged(), "ok");
+
+    connect("last");
+    execute("UPDATE _tavro_connector_secrets SET vals='{}' WHERE connection='last'");
+    tick_when_due();
+    EXPECT_EQ(judged(), "failed");
+    run_with(Texts{"default"});
+    EXPECT_EQ(judged(), "ok") << "the schedule has left the account that was refused last";
 }
 
 TEST_F(Schedules, OnlySilenceAndA5xxAreNoAnswer) {

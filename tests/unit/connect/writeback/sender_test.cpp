@@ -594,6 +594,19 @@ TEST_F(WritebackSender, AFailureEndsItsEntryAndNoOther) {
     EXPECT_EQ(entries(), "failed failed failed failed failed failed done");
 }
 
+TEST_F(WritebackSender, AnUnknownOperationIsNeverSentAndHoldsUpNoOtherEntry) {
+    start();
+    provider.on("/new", record(R"({"id":"c"})"));
+    upsert(R"([{"id":"a","size":2},{"id":"b","size":2}])");
+    upsert(R"([{"name":"Cy"}])");
+    execute(R"(UPDATE _tavro_outbox SET op='delete' WHERE id<3;
+        UPDATE _tavro_outbox SET status='sending', sent_at=datetime('now','-91 seconds') WHERE id=2)");
+    tick();
+    EXPECT_EQ(provider.requests().size(), 1U);
+    const std::string refused = "failed,an outbox entry has the unknown operation 'delete' ";
+    EXPECT_EQ(entries("status, error"), refused + refused + "done,null");
+}
+
 TEST_F(WritebackSender, TheFetchHandlerCanOnlyRead) {
     start({{"write", {{"fetch", handler_code("patch('/items/a', {})")}}}});
     upsert(R"([{"id":"a","size":2}])");

@@ -115,11 +115,13 @@ TEST_F(ConsoleData, ConnectorsAreListedWithoutSecretsOrCodeEvenWhenDamaged) {
          "connection_in_key":true,"scheduled":true,"every_minutes":5,"last_run":null,"last_status":null}],
          "webhooks":["paid"],"down":[{"kind":"table","name":"items"}]}])"));
     EXPECT_EQ(inventory["tables"][0]["source"], json(R"({"connector":"shop","stream":"all"})"));
-    // The later run counts, whoever started it.
-    space.execute(R"(UPDATE _tavro_connector_schedule SET last_run='2026-03-04 10:00:00', last_status='ok';
-        INSERT INTO _tavro_connector_runs(connector,stream,dry_run,status,started)
+    const auto last_status = [&] { return console_inventory(caller())["connectors"][1]["streams"][0]["last_status"]; };
+    space.execute("UPDATE _tavro_connector_schedule SET last_run='2026-03-04 10:00:00', last_status='refused: none'");
+    EXPECT_EQ(last_status(), "refused: none");
+    // A run counts, whoever started it.
+    space.execute(R"(INSERT INTO _tavro_connector_runs(connector,stream,dry_run,status,started)
         VALUES('shop','all',0,'failed','2026-03-04 11:00:00'), ('shop','all',1,'ok','2026-03-04 12:00:00'))");
-    EXPECT_EQ(console_inventory(caller())["connectors"][1]["streams"][0]["last_status"], "failed");
+    EXPECT_EQ(last_status(), "failed");
     EXPECT_EQ(console_admin_overview(caller(), {})["connectors"], json(R"([
         {"connections":[{"name":"x"}],"name":"broken","version":1,"host":null,"auth":null,
          "secrets":[],"streams":[]},

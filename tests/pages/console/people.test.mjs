@@ -262,7 +262,8 @@ consoleTest("who gains the values of a column in some rows is asked about too", 
     const asked = async (rows) => {
         const change = { table: "customers", rows: { every: false, ...rows }, columns: {} };
         const sight = { people: ["cy@example.org"], opens: [], closes: [], changes: [change], sees: ["customers"] };
-        await page.route("**/preview", (call) => call.fulfill(serverAnswer({ leaving: [], unread: [], sights: [sight] })));
+        const preview = serverAnswer({ leaving: [], unread: [], sights: [sight] });
+        await page.route("**/preview", (call) => call.fulfill(preview));
         return (text) => whenAsked(page, `Save South?\n\nFor cy@example.org this changes:\n• customers: ${text}`, "no",
             () => press(section, "Save team"));
     };

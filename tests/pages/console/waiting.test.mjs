@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 
 import { eventuallyPasses } from "../../support/js/eventually.mjs";
-import { consoleTest, expectText, press, requestIn, rowsOf } from "./driver.mjs";
+import { consoleTest, expectText, press, refusal, requestIn, rowsOf } from "./driver.mjs";
 import {
     createSalesTeam, CRM_CONTACTS, fillOutbox, requestPolicy, requestTransform, requestWriteback,
 } from "./workspace.mjs";
@@ -102,9 +102,19 @@ consoleTest("whoever has lost the link of a review gets a new one from the agent
     const request = await requestIn(review, "Ask Claude for a new link");
     const tools = request.match(/policy_\w+/g);
     assert.deepEqual(tools, ["policy_test", "policy_request_activation"]);
-    let answer;
-    for (const tool of tools) answer = await server.tool(tool, { name: "sales reads" });
-    await page.goto(answer.approval_link);
+    async function askAgain() {
+        let answer;
+        for (const tool of tools) answer = await server.tool(tool, { name: "sales reads" });
+        return answer.approval_link;
+    }
+    const overtaken = await askAgain();
+    const link = await askAgain();
+    await page.goto(overtaken);
+    await press(review, "Approve");
+    await ui.toast(/^this approval link is not valid/, { bad: true });
+    assert.equal(await requestIn(review, "Ask Claude for a new link"), request);
+    await page.goto(link);
+    await review.getByRole("link", { name: "Ask Claude for a new link" }).waitFor({ state: "detached" });
     await press(review, "Approve");
     await ui.toast("Approved: sales reads");
     await expectText(review, /Approved: this version is active\.$/);
@@ -115,4 +125,4 @@ consoleTest("whoever has lost the link of a review gets a new one from the agent
     await ui.tab("Overview");
     await press(ui.card("Waiting for you"), "sales reads v1");
     assert.match(await requestIn(review, "Ask Claude for a new link"), /retire .*"sales reads".*\(policy_retire\)/);
-});
+}, { expectedErrors: [refusal(400)] });

@@ -30,12 +30,14 @@ constexpr std::string_view kReadingTools[] = {"connector_call",
 Json activity(const Caller& caller, const ActivityPage& page) {
     Json entries = Json::array();
     auto db = store_reader(caller.store);
-    // The administrator's changes are recorded under two names.
+    // The administrator's changes are recorded under two names. The window shows "open_invoices" as "Open Invoices", so
+    // a blank also finds an underscore.
     for (auto& row : db->query("SELECT id, at, who AS actor, tool, outcome, summary "
                                "FROM (SELECT *, iif(actor=?5, 'administrator', actor) AS who FROM _tavro_audit) "
                                "WHERE (?1 IS NULL OR actor=?1) AND (?2 IS NULL OR id<?2) "
                                "AND (?7='' OR at>=?7) AND (?8='' OR at<?8) "
-                               "AND instr(lower(concat_ws(' ', who, tool, summary)), lower(?3)) "
+                               "AND instr(replace(lower(concat_ws(' ', who, tool, summary)), '_', ' '), "
+                               "replace(lower(?3), '_', ' ')) "
                                "AND tool NOT IN (SELECT value FROM json_each(?6)) ORDER BY id DESC LIMIT ?4",
                                caller.only_author(), page.before, page.search, kPage + 1, kAdministrator,
                                page.only_changes ? Json(kReadingTools) : Json::array(), page.from, page.until))

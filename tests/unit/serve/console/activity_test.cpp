@@ -10,7 +10,7 @@ namespace {
 TEST(Activity, LeadsBackToTheFirstEntryAndFindsWhoDidWhatToWhich) {
     Space space;
     const auto admin = Caller::administrator(space);
-    record_audit(space, "ana@x.org", "table_upsert", "ok", "invoices");
+    record_audit(space, "ana@x.org", "table_upsert", "ok", "open_invoices");
     for (int i = 0; i < 65; ++i) record_audit(space, "bo@x.org", "sql_execute", "ok", "UPDATE fees SET amount=?");
 
     std::vector<std::size_t> pages;
@@ -22,7 +22,7 @@ TEST(Activity, LeadsBackToTheFirstEntryAndFindsWhoDidWhatToWhich) {
     } while (page["has_more"] == true);
     EXPECT_EQ(pages, (std::vector<std::size_t>{30, 30, 6}));
 
-    for (const auto* search : {"INVOICES", "ana@", "table_up"}) {
+    for (const auto* search : {"INVOICES", "Open Invoices", "ana@", "table_up"}) {
         const auto found = activity(admin, {.search = search});
         ASSERT_EQ(found["audit"].size(), 1U) << search;
         EXPECT_EQ(found["audit"][0]["actor"], "ana@x.org");

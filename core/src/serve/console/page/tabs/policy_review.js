@@ -14,6 +14,7 @@ import { changesPart, effectPart, endingNote } from "./policy_effect.js";
 
 // The key under which a space's memory holds the { policy, version } of the open review. After a decision, the card
 // says so with `decided`, one of OUTCOMES. A retired policy cannot be read again: `retired` keeps what was shown.
+// `refused` is the token of a link with which a decision has failed.
 const OPEN_REVIEW = "review";
 
 // `shows_nothing` is one of the warnings. It stands at the top of the card, and this line is not green then.
@@ -41,7 +42,14 @@ const OUTCOMES = {
 
 async function decide(space, review, token, decision) {
     const { policy, version, awaiting } = review;
-    const answer = await space.api.post(path`/policies/${policy}/${decision}`, { version, token, by: BY });
+    const route = path`/policies/${policy}/${decision}`;
+    const answer = await space.api.post(route, { version, token, by: BY }).catch(async (error) => {
+        if (approvalLink()?.token === token) {
+            space.memory.set(OPEN_REVIEW, { policy, version, refused: token });
+            await space.redraw();
+        }
+        throw error;
+    });
     toast(decision === "approve" ? `Approved: ${policy}` : "Rejected");
     // Another link may have been pasted in the meantime.
     if (approvalLink()?.token === token) {
@@ -73,7 +81,7 @@ function askForRequest(space, { policy }) {
 }
 
 // Null where there is nothing to decide.
-function decisionRow(space, review, decided) {
+function decisionRow(space, review, { decided, refused }) {
     if (decided && (!decided.status || decided.status === review.status)) return note(decided.text, decided.tone);
     const token = tokenFor(space, review);
     const isAwaited = review.awaiting && review.awaiting_version === review.version;
@@ -87,17 +95,19 @@ function decisionRow(space, review, decided) {
             askForLink(space, review),
         ];
     }
-    return inline(
+    const buttons = inline(
         button("Approve", () => decide(space, review, token, "approve"), { look: "primary" }),
         badge(`Request: ${review.awaiting}`, review.awaiting === "retire" ? "warn" : "accent"),
         button("Reject", () => decide(space, review, token, "reject"), { look: "danger last" }));
+    // An agent that has asked again was given a new link, and the older ones are refused since.
+    return token === refused ? [buttons, askForLink(space, review)] : buttons;
 }
 
-function reviewCard(space, review, decided) {
+function reviewCard(space, review, open) {
     const { policy, version, kind, principal, status } = review;
     const title = `${policy} · version ${version} · ${kind} "${principal ?? ""}" · ${status}`;
     const isEnding = review.awaiting === "retire" && review.awaiting_version === version && status === "active";
-    const decision = decisionRow(space, review, decided);
+    const decision = decisionRow(space, review, open);
     return card({ title, name: "review" },
         isEnding && endingNote(review),
         review.test_report?.shows_nothing && note(review.test_report.shows_nothing, "warn"),
@@ -117,7 +127,7 @@ async function openCard(space) {
     if (!open) return null;
     try {
         const review = open.retired || await space.api.get(path`/policies/${open.policy}?version=${open.version}`);
-        return reviewCard(space, review, open.decided);
+        return reviewCard(space, review, open);
     } catch (error) {
         if (space.memory.get(OPEN_REVIEW) === open) space.memory.delete(OPEN_REVIEW);
         toastFailure(error);

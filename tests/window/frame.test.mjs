@@ -253,12 +253,15 @@ test("the switcher's menu takes the arrow keys and keeps the focus when its list
         await press(page, "Open");
         await page.press("#ws-switch", "Enter");
         await page.keyboard.press("ArrowDown");
-        host.workspaces = [NORTHWIND, { ...FINANCE, name: "Treasury" }];
+        const name = "Treasury and Controlling (treasury-2)";
+        host.workspaces = [NORTHWIND, { ...FINANCE, name }];
         await pass(page, 5000);
-        await sees(page, "Treasury");
+        await sees(page, name);
         await pass(page, 500);
         await page.keyboard.press("Space");
-        await reads(page, "#ws-name", "Treasury");
+        await reads(page, "#ws-name", name);
+        const isWhole = await page.locator("#ws-name").evaluate((shown) => shown.scrollWidth <= shown.clientWidth);
+        assert.ok(isWhole, "the end of the name is cut off");
         assert.equal(await page.getAttribute("#ws-switch", "aria-expanded"), "false");
         assert.equal(await focusedName(page), "ws-switch");
     }));

@@ -36,7 +36,7 @@ consoleTest("an approval counts only when Tavro answers, and a lost answer shows
     }, { times: 1 });
     await press(review, "Approve");
     await expectText(review, /sales · version 1 .* active.*This link was used already, and nothing is waiting/s);
-    await ui.toast(/^The server does not answer: /, { bad: true });
+    await ui.toast(/^The server does not answer\. Make sure that Tavro is running/, { bad: true });
     assert.deepEqual([await isActive(), isRejectable], [true, false]);
 }, { expectedErrors: [/ERR_FAILED/] });
 

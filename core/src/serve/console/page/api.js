@@ -5,6 +5,8 @@ import { askServer } from "@tavro/ui/server.js";
 // The page may be served under a path prefix.
 const ADMIN = `${location.pathname.replace(/\/console\/?$/, "")}/admin`;
 
+const SILENCE = "The server does not answer. Make sure that Tavro is running on its machine.";
+
 // The name under which the server records the page's decisions.
 export const BY = "administrator";
 
@@ -22,7 +24,7 @@ export function createApi(token, workspace, showTruth) {
     const bearer = { Authorization: `Bearer ${token}` };
     const scope = { ...bearer, ...(HEADER_TEXT.test(workspace) && { "X-Tavro-Workspace": workspace }) };
     const json = { "Content-Type": "application/json" };
-    const ask = (route, request) => askServer(ADMIN + route, request);
+    const ask = (route, request) => askServer(ADMIN + route, request, { silence: SILENCE });
     async function change(route, request) {
         try {
             return await ask(route, request);

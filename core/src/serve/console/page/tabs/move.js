@@ -69,7 +69,8 @@ const exporter = (command) => (command
     ? [
         codeBlock(command),
         inline(copyButton(command, { look: "small", title: "Copy the command" })),
-        muted("This one exports the space of this server. The console of another server shows its own."),
+        muted("This command exports the space that you see here. For a space on another machine, open this page " +
+            "there and copy its command."),
     ]
     : muted("The administrator of that server finds the command at this place."));
 

@@ -41,7 +41,7 @@ const KINDS = {
         tab: writebackTab.key,
         card: DECISIONS_CARD,
         title: counted(count, "change"),
-        decision: "Send again or give up what the provider did not take",
+        decision: "Send again or give up what could not be written back",
     }),
 };
 

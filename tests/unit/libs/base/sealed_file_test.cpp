@@ -22,8 +22,10 @@ TEST(SealedFile, LeavesNothingReadableOnTheDisk) {
 
     const auto on_disk = test::open_files_in(folder.path());
     ASSERT_EQ(on_disk.size(), 1U);
-    EXPECT_THAT(read_file(on_disk.front()), testing::Not(testing::HasSubstr("ssssssss")));
-    std::fstream(on_disk.front(), std::ios::in | std::ios::out | std::ios::binary).put('?');
+    const auto sealed = read_file(on_disk.front());
+    EXPECT_THAT(sealed, testing::Not(testing::HasSubstr("ssssssss")));
+    const auto other_byte = static_cast<char>(sealed.front() ^ 1);
+    std::fstream(on_disk.front(), std::ios::in | std::ios::out | std::ios::binary).put(other_byte);
     EXPECT_THROW(file.whole(), Error) << "what the disk has damaged does not pass for what was sent";
 }
 

@@ -60,6 +60,8 @@ export async function loadData({ forced = false } = {}) {
     answers.drop();
     for (const part of PARTS) held.pieces[part] ??= dataCache.read(keyOf(openWorkspace().slug, part))?.value;
     announce("data");
+    // This machine has nothing of such a workspace.
+    if (openWorkspace().elsewhere) return;
     await answerOrWarning("data", loadParts(forced));
     announce("data");
 }

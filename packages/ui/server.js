@@ -9,11 +9,13 @@ const MARK = "X-Tavro-Answer";
 
 const isMarked = (answer, headers) => headers.has(MARK);
 
-// What the server or the page refuses, as a sentence for the person. `status` is that of the server's answer.
+// What the server or the page refuses, as a sentence for the person. `status` and `answer` are those of the server, if
+// it gave any.
 export class Failure extends Error {
-    constructor(message, status) {
+    constructor(message, status, answer) {
         super(message);
         this.status = status;
+        this.answer = answer;
     }
 }
 
@@ -27,7 +29,10 @@ export async function askServer(address, request, { silence, refusal, isGenuine 
         throw new Failure(silence ?? `The server does not answer: ${error.message}`);
     });
     const answer = await response.json().catch(() => null);
-    if (!response.ok) throw new Failure(answer?.error || (refusal ?? `HTTP ${response.status}`), response.status);
+    if (!response.ok) {
+        const text = answer?.error || (refusal ?? `HTTP ${response.status}`);
+        throw new Failure(text, response.status, answer);
+    }
     if (!isObject(answer) || !isGenuine(answer, response.headers)) throw new Failure(FOREIGN_ANSWER);
     return answer;
 }

@@ -47,7 +47,7 @@ bool has_clean_dry_run(db::Connection& db, const std::string& connector, const s
 
 void require_clean_dry_run(db::Connection& db, const Connector& connector, std::string_view stream) {
     if (last_clean_dry_run_version(db, connector.name, stream) != connector.version)
-        throw Error(fmt::format("no clean dry run in version {}: run it first", connector.version));
+        throw NotTried(fmt::format("no clean dry run in version {}: run it first", connector.version));
 }
 
 std::optional<std::vector<std::string>> connection_list_of(const std::optional<std::string>& text) {

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/error.h"
 #include "base/json.h"
 #include "definitions/connector.h"
 #include "definitions/visible_streams.h"
@@ -37,6 +38,12 @@ struct ScheduleRequest {
 };
 // The requests of agents on which no person has decided yet, though they can.
 std::vector<ScheduleRequest> requested_schedules(db::Connection& db, const VisibleStreams& visible);
+
+// The stream has no clean dry run in the connector's present version.
+class NotTried : public Error {
+  public:
+    using Error::Error;
+};
 
 struct ScheduleSwitch {
     std::string connector;

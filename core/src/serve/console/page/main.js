@@ -182,7 +182,7 @@ const lastAction = ({ audit }) => audit[0]?.id;
 async function refresh() {
     if (!shown) return;
     const { space } = shown;
-    const latest = await space.api.get("/overview").catch(toastFailure);
+    const latest = await space.api.get("/activity").catch(toastFailure);
     if (latest && shown.space === space && lastAction(latest) !== lastAction(space.overview)) load();
 }
 

@@ -73,6 +73,9 @@ class Store {
     // False when the file holds plain SQLite data or cannot be read. Takes no lock.
     bool encrypted_at_rest() const;
 
+    // What the opening could not bring up to date, because a page is damaged or the disk is full (update_schema).
+    const std::vector<std::string>& lacks() const;
+
     // A 32-byte secret for one purpose. It is never stored.
     Digest derive(std::string_view purpose) const;
 

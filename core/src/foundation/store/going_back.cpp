@@ -20,15 +20,12 @@ constexpr const char *kJournal = "-wal", *kJournalIndex = "-shm";
 
 fs::path with(fs::path file, std::string_view ending) { return file += ending; }
 
-void write_copy(TemporaryFile& target, const fs::path& copy) {
-    if (fs::exists(with(copy, kJournal)))
-        throw Error(fmt::format("{} is no copy: its newest rows lie in the file {} beside it", copy.string(),
-                                with(copy, kJournal).filename().string()));
-    std::ifstream source(copy, std::ios::binary);
+void append_file(TemporaryFile& target, const fs::path& file) {
+    std::ifstream source(file, std::ios::binary);
     std::string piece(1 << 20, '\0');
     while (source.read(piece.data(), static_cast<std::streamsize>(piece.size())) || source.gcount() > 0)
         target.append(std::string_view(piece).substr(0, static_cast<std::size_t>(source.gcount())));
-    if (!source.eof()) throw Error(fmt::format("{} cannot be read", copy.string()));
+    if (!source.eof()) throw Error(fmt::format("{} cannot be read", file.string()));
 }
 
 // An empty file would open under every key.
@@ -53,17 +50,20 @@ void fold_journal(const WorkspaceFile& workspace) {
 }
 
 // A second name needs no room, and the workspace stays whole in its place. Some disks have none.
-void keep_as(const fs::path& file, const fs::path& name) {
+void keep_also_as(const fs::path& name, const fs::path& file) {
     std::error_code error;
     fs::create_hard_link(file, name, error);
-    if (error) fs::copy_file(file, name);
+    if (!error) return;
+    TemporaryFile copy(name);
+    append_file(copy, file);
+    copy.keep_as(name);
 }
 
 // The journal's name follows that of its file, so that SQLite finds it.
 fs::path keep_workspace(const fs::path& file) {
     const auto kept = with(file, "-before-" + backup_time_text(Clock::now()));
-    keep_as(file, kept);
-    if (fs::exists(with(file, kJournal))) keep_as(with(file, kJournal), with(kept, kJournal));
+    keep_also_as(kept, file);
+    if (fs::exists(with(file, kJournal))) keep_also_as(with(kept, kJournal), with(file, kJournal));
     flush_folder_of(kept);
     return kept;
 }
@@ -71,11 +71,14 @@ fs::path keep_workspace(const fs::path& file) {
 }  // namespace
 
 std::optional<fs::path> go_back_to_copy(const WorkspaceFile& workspace, const fs::path& copy) {
+    if (fs::exists(with(copy, kJournal)))
+        throw Error(fmt::format("{} is no copy: its newest rows lie in the file {} beside it", copy.string(),
+                                with(copy, kJournal).filename().string()));
     // The file may be a link to another disk.
     const auto file = fs::weakly_canonical(workspace.path);
     fs::create_directories(file.parent_path());
     TemporaryFile next(file);
-    write_copy(next, copy);
+    append_file(next, copy);
     try {
         check_copy(next.path(), workspace.key_hex);
     } catch (const Error& error) {

@@ -92,10 +92,7 @@ class Store::Connections {
         // Only now does the file exist for certain.
         raw_ = Descriptor(::open(store.file_.c_str(), O_RDONLY | O_CLOEXEC));
         report_work();
-        lacks_ = update_schema(writer_, [this] {
-            restore_writer();
-            report_work();
-        });
+        lacks_ = update_schema(writer_, [this] { replace_damaged_writer(); });
         put_in_order();
         writer_.clear_progress();
         restore_writer();
@@ -204,6 +201,12 @@ class Store::Connections {
     }
 
   private:
+    // During the opening.
+    void replace_damaged_writer() noexcept {
+        restore_writer();
+        report_work();
+    }
+
     void report_work() {
         if (!store_.hooks_.at_work) return;
         writer_.set_progress(kStepsOfWork, [this] {
@@ -217,13 +220,16 @@ class Store::Connections {
     }
 
     void put_in_order() noexcept {
-        if (!store_.hooks_.at_opening) return;
-        try {
-            db::Transaction transaction(writer_);
-            store_.hooks_.at_opening(writer_);
-            transaction.commit();
-        } catch (const std::exception& error) {
-            spdlog::error("what an earlier process left in '{}' is not in order: {}", store_.workspace_, error.what());
+        for (const auto& put : store_.hooks_.at_opening) {
+            try {
+                db::Transaction transaction(writer_);
+                put(writer_);
+                transaction.commit();
+            } catch (const std::exception& error) {
+                spdlog::error("what an earlier process left in '{}' is not in order: {}", store_.workspace_,
+                              error.what());
+                replace_damaged_writer();
+            }
         }
     }
 

@@ -33,11 +33,13 @@ struct RunTally {
     std::size_t overwritten = 0;  // records whose key an earlier record of the run had, and whose row they took
     std::size_t key_missing = 0;  // records without a key
     std::size_t rejected = 0;     // these, and rows that the table refused
+    std::size_t unnamed = 0;      // the rejected ones that `refused` does not name
     Json rejects_sample = Json::array();
-    std::optional<std::string> refusal = {};  // the table's first reason
+    Json refused = Json::object();  // as in KnownRecords
     std::size_t to_read_again = 0;  // written back meanwhile, so that the next run must bring these records again
     std::optional<Json> watermark_candidate;
     std::vector<std::size_t> mapping_misses;               // for each mapped column
+    std::vector<bool> left_out;                            // as in RowsResult
     std::map<std::string, RoundedNumbers> rounded;         // by the column
     std::map<std::string, TransformedValues> transformed;  // by the column
     std::set<std::string> unmapped;                        // the first fields of records that no column takes
@@ -74,8 +76,8 @@ class RecordLoader {
 
     // Waits for the rows that are still being written, so that the figures are whole.
     const RunTally& tally();
-    // After the last record, for a sealed table: the columns whose field the service no longer gives.
-    std::vector<std::string> absent_fields();
+    // After the last record: what this run and those before it have learned.
+    KnownRecords known_records();
     // Whether a cancel left records that were neither written nor rejected.
     bool dropped_rows();
 
@@ -90,7 +92,9 @@ class RecordLoader {
     void write_chunk(std::span<const Json> rows);
     UpsertedRows write(std::span<const Json> rows);
     void count_written(std::span<const Json> rows);
+    void refuse(const Json& row, const Error& error);
     void reject(std::size_t count, Json sample);
+    Json known_fields() const;
 
     const Target target_;
     std::optional<KeptValues> kept_values_;  // only whoever writes uses these two

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "base/json_view.h"
 #include "base/text.h"
 #include "connections/last_runs.h"
 #include "db/newest_ids.h"
@@ -127,20 +126,6 @@ bool rows_were_held_back(db::Connection& db, const StreamKey& key) {
                "SELECT count(*) FROM _tavro_connector_runs WHERE held_back > 0 AND connector=? AND stream=? "
                "AND connection=?",
                key.connector, key.stream, key.connection) > 0;
-}
-
-std::int64_t last_run_of_other_field(db::Connection& db, const StreamKey& key, const std::string& column,
-                                     const std::string& path) {
-    for (auto& row :
-         db.query("SELECT r.id, v.spec FROM (SELECT version, max(id) AS id FROM _tavro_connector_runs "
-                  "WHERE connector=?1 AND stream=?2 AND dry_run=0 AND connection=?3 GROUP BY version) r "
-                  "JOIN _tavro_connector_versions v ON v.name=?1 AND v.version=r.version ORDER BY r.id DESC",
-                  key.connector, key.stream, key.connection)) {
-        const ConnectorSpec spec(key.connector, parse_json(row.view(1)).value_or(nullptr));
-        const auto* stream = find_stream(spec, key.stream);
-        if (stream && JsonView(*stream->paths).text(column) != path) return row.integer(0);
-    }
-    return 0;
 }
 
 std::vector<HeldBackRows> rows_held_back(db::Connection& db, const VisibleStreams& visible) {

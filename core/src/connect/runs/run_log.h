@@ -42,10 +42,6 @@ void record_refused_run(Store& store, const std::string& actor, const StreamKey&
 // Whether an earlier full read missed nearly all rows of the stream's table too, and none has brought them since.
 bool rows_were_held_back(db::Connection& db, const StreamKey& key);
 
-// The last real run that took the column from another field of the records than the one at this path, or 0.
-std::int64_t last_run_of_other_field(db::Connection& db, const StreamKey& key, const std::string& column,
-                                     const std::string& path);
-
 struct HeldBackRows {
     StreamKey key;
     std::int64_t rows;

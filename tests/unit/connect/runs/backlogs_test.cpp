@@ -65,6 +65,18 @@ TEST_F(Backlogs, OfOneMomentAreReadOn) {
     }
 }
 
+// The last run of the first ones asks the next one to begin some seconds earlier, since the service does not tell its
+// time.
+TEST_F(Backlogs, OfAFewSecondsAreReadOnWhereNobodyTellsTheTime) {
+    const std::pair<const char*, int> first{"2024-01-01T10:00:00Z", 20};
+    serve_times({first});
+    prepare(code("page > 4 && ctx.cursorMoved"), kIncremental);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(member(run({{"advance", true}}), "status"), "ok");
+    serve_times({first, {"2024-01-01T10:00:01Z", 70}, {"2024-01-01T10:00:02Z", 70}, {"2024-01-01T10:00:03Z", 70}});
+    for (int i = 0; i < 8; ++i) EXPECT_EQ(member(run({{"advance", true}}), "status"), "ok");
+    EXPECT_EQ(stored(), "230");
+}
+
 TEST_F(Backlogs, ThatStandStillAreNotOkAndSayWhatToChange) {
     serve_times({{"2024-01-01T10:00:00Z", 70}, {"2024-01-01T10:00:01Z", 7}});
     prepare(code("page > 4"), kIncremental);

@@ -6,86 +6,58 @@
 
 #include "base/text.h"
 #include "db/sql.h"
-#include "runs/run_log.h"
+#include "outbox/bindings.h"
 
 namespace tavro {
 
 namespace {
 
+// A field that so few records had may well be empty in all of them.
 constexpr std::int64_t kManyRows = 20;
-
-// A value of another source, or a clear one from before the column got a transform, is none to keep.
-std::string value_to_keep(const StreamRun& run, const MappedColumn& column) {
-    return fmt::format("iif({}, NULL, {})", column.transform ? is_of_earlier_form(run) : is_of_earlier_source(run),
-                       sql::ident(column.name));
-}
-
-// Those of the columns that have a value in many rows.
-std::vector<std::string> filled_columns(Store& store, const StreamRun& run, const std::vector<std::string>& columns,
-                                        const std::vector<std::string>& values, std::string_view rows) {
-    std::vector<std::string> filled;
-    if (columns.empty()) return filled;
-    const auto sql = fmt::format("SELECT count({}) FROM {} WHERE _connection=? AND _deleted_at IS NULL AND {}",
-                                 join(values, "), count("), sql::ident(run.shape.target_table), rows);
-    auto db = store_reader(store);
-    for (auto& counts : db->query(sql, run.connection))
-        for (std::size_t i = 0; i < columns.size(); ++i)
-            if (counts.integer(static_cast<int>(i)) >= kManyRows) filled.push_back(columns[i]);
-    return filled;
-}
-
-// Whoever gives a column another field wants none of the values from the earlier one.
-bool has_values_of_its_field(Store& store, const StreamRun& run, const MappedColumn& column) {
-    const auto other = last_run_of_other_field(
-        *store_reader(store), {run.shape.connector, run.shape.name, run.connection}, column.name, column.path);
-    return other == 0 ||
-           !filled_columns(store, run, {column.name}, {value_to_keep(run, column)}, fmt::format("_import_id>{}", other))
-                .empty();
-}
 
 }  // namespace
 
-KeptValues::KeptValues(const Caller& caller, const StreamRun& run, bool reads_all, std::vector<std::string> known)
-    : caller_(caller), run_(run), must_look_(reads_all), reads_all_(reads_all) {
-    if (!reads_all) columns_ = std::move(known);
+// A few changed records may well have no value, so only a run that reads all finds that a field is gone.
+KeptValues::KeptValues(const Caller& caller, const StreamRun& run, const StreamProgress& before)
+    : caller_(caller), run_(run), before_(before) {
+    if (!before.begins_anew()) absent_ = before.records.absent_fields;
 }
 
 void KeptValues::leave_out(const std::vector<const MappedColumn*>& unseen, std::vector<Json>& rows) {
-    if (std::exchange(must_look_, false)) {
-        std::vector<std::string> columns, values;
-        for (const auto* column : unseen) {
-            columns.push_back(column->name);
-            values.push_back(value_to_keep(run_, *column));
-        }
-        columns_ = filled_columns(caller_.store, run_, columns, values, "true");
-        for (const auto* column : unseen)
-            if (contains(columns_, column->name) && !has_values_of_its_field(caller_.store, run_, *column))
-                std::erase(columns_, column->name);
-    }
+    if (std::exchange(must_look_, false)) look(unseen);
     std::vector<std::string> seen;
-    std::erase_if(columns_, [&](const std::string& column) {
-        if (std::ranges::find(unseen, column, &MappedColumn::name) != unseen.end()) return false;
-        seen.push_back(column);
-        return true;
-    });
-    empty(seen);
+    for (auto* columns : {&absent_, &unlisted_})
+        std::erase_if(*columns, [&](const std::string& column) {
+            if (std::ranges::find(unseen, column, &MappedColumn::name) != unseen.end()) return false;
+            seen.push_back(column);
+            return true;
+        });
+    // The rows that the run has written so far all came without the field.
+    if (!seen.empty()) sealed_rows_empty(caller_, run_, seen);
     for (auto& row : rows)
-        for (const auto& column : columns_) row.erase(column);
+        for (const auto* columns : {&absent_, &unlisted_})
+            for (const auto& column : *columns) row.erase(column);
 }
 
-std::vector<std::string> KeptValues::absent_fields() {
-    if (!reads_all_ || columns_.empty()) return columns_;
-    std::vector<std::string> values;
-    for (const auto& column : columns_) values.push_back(sql::ident(column));
-    auto absent = filled_columns(caller_.store, run_, columns_, values, fmt::format("_import_id={}", run_.id));
-    std::erase_if(columns_, [&](const std::string& column) { return contains(absent, column); });
-    empty(columns_);
-    return columns_ = std::move(absent);
+void KeptValues::look(const std::vector<const MappedColumn*>& unseen) {
+    const auto& fields = before_.records.fields;
+    for (const auto* column : unseen) {
+        const auto given = fields.is_null() ? Json(true) : member(fields, column->path);
+        if (given == true && before_.begins_anew() && rows_with_value(*column) >= kManyRows)
+            absent_.push_back(column->name);
+        if (given.is_null() && run_.shape.write && contains(writable_columns(run_.shape), column->name) &&
+            rows_with_value(*column) > 0)
+            unlisted_.push_back(column->name);
+    }
 }
 
-// In the rows that the run has written so far, which all came without the field.
-void KeptValues::empty(const std::vector<std::string>& columns) {
-    if (!columns.empty()) sealed_rows_empty(caller_, run_, columns);
+// A value of another source, or a clear one from before the column got a transform, is none to keep.
+std::int64_t KeptValues::rows_with_value(const MappedColumn& column) const {
+    const auto sql = fmt::format(
+        "SELECT count(*) FROM {} WHERE _connection=? AND _deleted_at IS NULL AND {} IS NOT NULL AND {} IS NOT true",
+        sql::ident(run_.shape.target_table), sql::ident(column.name),
+        column.transform ? is_of_earlier_form(run_) : is_of_earlier_source(run_));
+    return store_reader(caller_.store)->count(sql, run_.connection);
 }
 
 }  // namespace tavro

@@ -3,36 +3,40 @@
 #include <string>
 #include <vector>
 
+#include "connections/stream_progress.h"
 #include "policy/caller.h"
 #include "runs/record_mapping.h"
 #include "runs/sealed_rows.h"
 
 namespace tavro {
 
-// A service that renames a field leaves it out of every record, and the rows would lose all values of its column. So
-// where many rows have a value, they keep it until one record of the run has the field. From then on a record without
-// it has no value, which many services tell in this way.
+// A field that no record has any more may be renamed, or empty everywhere, or have never been in the list. The first
+// would empty a whole column, so rows keep their values
+// - of a field that the service gave in each record so far, until a record has it again, and
+// - of a column that people write, while no record has ever had its field.
+// A service that gave a field in some records only leaves it out when it is empty. So does one that gives it in some
+// records of this run.
 class KeptValues {
   public:
-    // A run that reads all records finds such columns itself. For any other they are `known`, since a few changed
-    // records may well have no value. What the references name must outlive this.
-    KeptValues(const Caller& caller, const StreamRun& run, bool reads_all, std::vector<std::string> known);
+    // What the references name must outlive this.
+    KeptValues(const Caller& caller, const StreamRun& run, const StreamProgress& before);
 
     // Takes the columns out of the rows that are about to be written. `unseen` are those whose field no record of the
     // run has had so far.
     void leave_out(const std::vector<const MappedColumn*>& unseen, std::vector<Json>& rows);
 
-    // After the last row: the columns whose field no record has.
-    std::vector<std::string> absent_fields();
+    // After the last row: the columns of the first kind.
+    const std::vector<std::string>& absent_fields() const { return absent_; }
 
   private:
-    void empty(const std::vector<std::string>& columns);
+    void look(const std::vector<const MappedColumn*>& unseen);
+    std::int64_t rows_with_value(const MappedColumn& column) const;
 
     const Caller& caller_;
     const StreamRun& run_;
-    bool must_look_;
-    const bool reads_all_;
-    std::vector<std::string> columns_;
+    const StreamProgress& before_;
+    bool must_look_ = true;
+    std::vector<std::string> absent_, unlisted_;
 };
 
 }  // namespace tavro

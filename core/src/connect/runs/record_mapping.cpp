@@ -11,6 +11,7 @@
 #include "db/connection.h"
 #include "definitions/connector.h"
 #include "runs/cursor_time.h"
+#include "runs/deletions.h"
 #include "transforms/packs.h"
 #include "transforms/script_functions.h"
 #include "transforms/stream_transforms.h"
@@ -148,10 +149,14 @@ Json row_of(const RecordMapping& mapping, const Json& record, const std::optiona
             RowsResult& result) {
     CompactVector<JsonMember> row;
     row.reserve(mapping.columns.size());
+    // Many services tell of a deleted record no more than its key.
+    const auto* mark = mapping.deletion_path ? json_at_path(record, *mapping.deletion_path) : nullptr;
+    const bool is_deleted = mark && !deletion_time(*mark, "").is_null();
     for (std::size_t i = 0; i < mapping.columns.size(); ++i) {
         const auto& column = mapping.columns[i];
         const Json* found = json_at_path(record, column.path);
         if (!found) ++result.misses[i];
+        if (!found && !is_deleted) result.left_out[i] = true;
         // Whether a text such as 007 is a number, the column's earlier values tell (`FittedRows`).
         const bool stays_text = column.is_learned && found && found->is_string() && !found->text().empty();
         Json value = found ? typed(*found, stays_text ? "text" : column.type, file_cells) : Json();
@@ -203,8 +208,10 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
                           .key_columns = stream.key_columns,
                           .cursor_field = stream.incremental.cursor_field,
                           .raw = stream.raw};
-    for (const auto& [column, path] : paths.items())
+    for (const auto& [column, path] : paths.items()) {
         mapping.columns.push_back({column, path.get<std::string>(), "text"});
+        if (column == stream.deleted_flag) mapping.deletion_path = path.get<std::string>();
+    }
     for (auto& row : db.query("SELECT name, type, role FROM _tavro_columns WHERE table_name=?", stream.target_table)) {
         const auto column = std::ranges::find(mapping.columns, row.view(0), &MappedColumn::name);
         if (column == mapping.columns.end()) continue;
@@ -243,6 +250,7 @@ RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::st
     RowsResult result;
     result.count = records.size();
     result.misses.resize(mapping.columns.size());
+    result.left_out.resize(mapping.columns.size());
     for (const auto& text : records) {
         // In a record that nests too deeply to be read no path finds anything.
         Json record = parse_json(text).value_or(nullptr);

@@ -216,7 +216,7 @@ class Store::Connections {
         if (!store_.hooks_.at_opening) return;
         try {
             db::Transaction transaction(writer_);
-            store_.hooks_.at_opening(writer_);
+            store_.hooks_.at_opening(store_, writer_);
             transaction.commit();
         } catch (const std::exception& error) {
             spdlog::error("what an earlier process left in '{}' is not in order: {}", store_.workspace_, error.what());

@@ -36,7 +36,7 @@ struct StoreHooks {
     // Called on the writer, in a transaction, when the workspace opens: puts in order what an earlier build or an
     // interrupted process left, and only a higher wing understands. If it fails, the workspace opens all the same, and
     // the next start tries again.
-    std::function<void(db::Connection&)> at_opening = nullptr;
+    std::function<void(const Store&, db::Connection&)> at_opening = nullptr;
     // The room for writes that free some. It outlives the store. None for a command that only runs once.
     DiskReserve* reserve = nullptr;
     // Called again and again while the opening brings the file up to date, which can take minutes.

@@ -1,5 +1,6 @@
 #include "state/server_state.h"
 
+#include "connections/made_for.h"
 #include "connections/schedules.h"
 #include "connectors/code_authors.h"
 #include "connectors/write_approvals.h"
@@ -22,12 +23,13 @@ StoreHooks store_hooks(std::stop_token stop, DiskReserve& reserve, std::function
         db::stop_limited_statements(db, stop);
     };
     hooks.after_schema_change = recheck_active_policies;
-    hooks.at_opening = [masks = hooks.script_masks](db::Connection& db) {
+    hooks.at_opening = [masks = hooks.script_masks](const Store& store, db::Connection& db) {
         owe_first_checks(db, *masks);
         renew_write_approvals(db);
         record_code_authors(db);
         close_interrupted_runs(db);
         resume_schedules(db);
+        set_aside_changes_for_others(store, db);
     };
     return hooks;
 }

@@ -15,7 +15,6 @@ struct Sources : WritebackSpace {
 
     void SetUp() override {
         start();
-        production.on("/items", Reply::json(json(kThere)));
         for (auto* server : {&provider, &production}) {
             server->on("/items/a", take_changes);
             server->on("/items/b", take_changes);
@@ -39,6 +38,12 @@ struct Sources : WritebackSpace {
         define_stream(Json::object(), fmt::format(R"({{"base_url":"{}"}})", production.url()));
         enter_key("key of production");
         enable();
+        production.forget_requests();
+    }
+    void read_production(const char* records = kThere) {
+        production.on("/items", Reply::json(json(records)));
+        dry_run();
+        ASSERT_EQ(member(run(), "status"), "ok");
         production.forget_requests();
     }
     void send_all() {
@@ -104,7 +109,7 @@ TEST_F(Sources, AnotherKeyMayBeAnotherAccount) {
 TEST_F(Sources, ARunBringsTodaysRecordsWhateverWaits) {
     edit_while_sandbox_is_down();
     move_to_production();
-    load(kThere);
+    read_production();
     EXPECT_EQ(items(), "a,Real Ada,10,synced b,Real Bo,20,synced null,Cy,3,pending_create");
     decide("send");
     EXPECT_EQ(items(), "a,Test,10,pending_update b,Real Bo,2,pending_update null,Cy,3,pending_create");
@@ -115,7 +120,7 @@ TEST_F(Sources, ARunBringsTodaysRecordsWhateverWaits) {
 TEST_F(Sources, AnEditOfSuchARowIsForTodaysServer) {
     edit_while_sandbox_is_down();
     move_to_production();
-    load(kThere);
+    read_production();
     upsert(R"([{"id":"a","name":"Ada Real","size":11}])");
     EXPECT_EQ(decide("send"), R"({"decided":2,"left":1,"reason":"another change of the record has to be sent first"})");
     send_all();
@@ -130,8 +135,7 @@ TEST_F(Sources, AnEditOfSuchARowIsForTodaysServer) {
 TEST_F(Sources, WhatHasNoRecordThereStaysAndSaysSo) {
     edit_while_sandbox_is_down();
     move_to_production();
-    load(R"([{"id":"a","name":"Real Ada","size":10}])");
-    load(R"([{"id":"a","name":"Real Ada","size":10}])");
+    for (int i = 0; i < 2; ++i) read_production(R"([{"id":"a","name":"Real Ada","size":10}])");
     EXPECT_EQ(decide("send"), R"({"decided":2,"left":1,"reason":"there is no such record now"})");
     send_all();
     EXPECT_THAT(entries("status, error"), HasSubstr("Not sent yet: there is no such record now"));

@@ -107,14 +107,18 @@ std::optional<Json> living_row(db::Connection& db, const OutboxEntry& entry) {
     return std::nullopt;
 }
 
+// Those that have arrived where this one is to go, or wait too.
 void leave_out_later_changes(db::Connection& db, OutboxEntry& entry) {
-    auto& [before, after] = entry.payload.latest.changes;
+    auto& payload = entry.payload;
+    auto& [before, after] = payload.latest.changes;
     for (auto& row : db.query("SELECT payload FROM _tavro_outbox WHERE table_name=? AND row_key=? AND id>? "
-                              "AND status<>'cancelled'",
-                              entry.table_name, entry.row.text(), entry.id)) {
+                              "AND (status IN ('queued','sending','failed') OR (status='done' AND made_for=?))",
+                              entry.table_name, entry.row.text(), entry.id, entry.made_for)) {
         const auto later = parse_payload(row.view(0)).latest.changes.after;
-        for (const auto& [column, value] : later.items())
-            for (auto* values : {&before, &after}) values->erase(column);
+        for (const auto& [column, value] : later.items()) {
+            for (auto* values : {&before, &after, &payload.superseded}) values->erase(column);
+            for (auto* columns : {&payload.deferred, &payload.blind}) std::erase(*columns, column);
+        }
     }
 }
 

@@ -273,7 +273,6 @@ Json outbox_resolve(const Caller& caller, std::int64_t id, std::string_view acti
 }
 
 std::size_t changes_to_decide(const Caller& caller, std::string_view connector, std::string_view connection) {
-    set_aside_changes_for_others(caller.store);
     auto db = store_reader(caller.store);
     return std::ranges::count_if(seen_entries_set_aside(*db, caller, connector, connection),
                                  [&](const OutboxEntry& entry) {

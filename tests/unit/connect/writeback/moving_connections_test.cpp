@@ -10,6 +10,7 @@
 #include "base/env.h"
 #include "base/text.h"
 #include "connections/connection_changes.h"
+#include "connections/made_for.h"
 #include "support/eventually.h"
 #include "writeback_space.h"
 
@@ -195,7 +196,7 @@ struct MovingConnections : WritebackSpace, testing::WithParamInterface<int> {
     void decide(bool send) {
         const std::scoped_lock stays(sending, moving);
         const auto boss = Caller::administrator(store, "boss");
-        changes_to_decide(boss, "crm", "default");
+        set_aside_changes_for_others(store);
         if (send) {
             auto db = store_reader(store);
             for (const auto& payload :

@@ -2,6 +2,7 @@
 
 import assert from "node:assert/strict";
 
+import { screenshot } from "../../support/js/browser.mjs";
 import { eventually } from "../../support/js/eventually.mjs";
 import { gate } from "../../support/js/peer.mjs";
 import { serverAnswer } from "../../support/js/server.mjs";
@@ -322,8 +323,8 @@ consoleTest("changes made before a new key are sent with it only when the person
     const card = ui.card("Waiting for your decision");
     await expectText(card, /2 changes of crm may be meant for another server or account.*record b.*set aside.*it was made before its connection got another key/s);
     assert.deepEqual(provider.requests("/update"), []);
-    await page.screenshot({ path: "/tmp/outbox_aside.png", fullPage: true });
-    await press(card, "Send them to the present one");
+    await screenshot(page, "console/changes_set_aside");
+    await press(card, "Send them there");
     await ui.toast("2 changes on the way");
     await expectText(ui.card("Outbox"), /#2crm_contactsupdatedone.*#1crm_contactsupdatedone/s);
     assert.equal(provider.requests("/update").length, 2);

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include "connections/connection_changes.h"
+#include "connections/made_for.h"
 #include "writeback_space.h"
 
 namespace tavro::test {
@@ -106,6 +107,43 @@ TEST_F(Sources, AnotherKeyMayBeAnotherAccount) {
     EXPECT_EQ(items(), "a,Ada,1,synced b,Bo,null,synced");
 }
 
+TEST_F(Sources, ARenewedPasswordIsOfTheSameAccount) {
+    provider.on("/login", Reply::json({{"token", "t"}}));
+    define_stream(Json::object(), json_text({{"auth",
+                                              {{"kind", "login_exchange"},
+                                               {"secret", nullptr},
+                                               {"login_url", provider.url("/login")},
+                                               {"token_path", "token"},
+                                               {"user_secret", "user"},
+                                               {"password_secret", "token"},
+                                               {"body", {{"user", "{login}"}, {"password", "{password}"}}}}},
+                                             {"secrets", {{{"name", "user"}}, {{"name", "token"}}}}}));
+    const auto enter = [&](const Json& secrets) {
+        connector_secrets_set(state.providers.connectors.tokens, Caller::administrator(store), "crm", "default",
+                              secrets);
+    };
+    enter({{"user", "ana"}, {"token", "first"}});
+    load(kRecords);
+    enable();
+    upsert(R"([{"id":"a","size":2}])");
+    enter({{"token", "second"}});
+    tick();
+    EXPECT_EQ(entries(), "done");
+    upsert(R"([{"id":"a","size":3}])");
+    enter({{"user", "ben"}});
+    tick();
+    EXPECT_EQ(entries("status, error_kind"), "done,null failed,other_source");
+}
+
+TEST_F(Sources, ChangesOfAnEarlierBuildWereMadeForTheServerOfTheirTime) {
+    edit_while_sandbox_is_down();
+    execute("UPDATE _tavro_outbox SET made_for=NULL");
+    set_aside_changes_for_others(store);
+    move_to_production();
+    send_all();
+    EXPECT_EQ(writes(production), "");
+}
+
 TEST_F(Sources, ARunBringsTodaysRecordsWhateverWaits) {
     edit_while_sandbox_is_down();
     move_to_production();
@@ -122,14 +160,19 @@ TEST_F(Sources, AnEditOfSuchARowIsForTodaysServer) {
     move_to_production();
     read_production();
     upsert(R"([{"id":"a","name":"Ada Real","size":11}])");
+    sql("UPDATE items SET size=4 WHERE _sync_state='pending_create'");
+    tick();
+    EXPECT_EQ(writes(production), R"(/items/a{"name":"Ada Real","size":11} )");
+    upsert(R"([{"id":"a","size":12}])");
     EXPECT_EQ(decide("send"), R"({"decided":2,"left":1,"reason":"another change of the record has to be sent first"})");
     send_all();
-    EXPECT_EQ(items(), "a,Ada Real,11,synced b,Real Bo,2,synced c,Cy,3,synced");
+    EXPECT_EQ(production.requests("/new").at(0).json()["row"]["size"], 4);
+    EXPECT_EQ(items(), "a,Ada Real,12,synced b,Real Bo,2,synced c,Cy,3,synced");
     // The later value stays, so nothing is left to send.
     EXPECT_EQ(decide("send"), R"({"decided":1,"left":0,"reason":null})");
     send_all();
-    EXPECT_EQ(items(), "a,Ada Real,11,synced b,Real Bo,2,synced c,Cy,3,synced");
-    EXPECT_EQ(entries("status"), "cancelled done done done");
+    EXPECT_EQ(items(), "a,Ada Real,12,synced b,Real Bo,2,synced c,Cy,3,synced");
+    EXPECT_EQ(entries("status"), "cancelled done done done done");
 }
 
 TEST_F(Sources, WhatHasNoRecordThereStaysAndSaysSo) {

@@ -276,9 +276,9 @@ export class Outbox {
             `aside for ${name}?`) && this.#decide(first, "cancel");
         return part(null,
             strong(`${counted(count, "change")} of ${name} may be meant for another server or account`),
-            el("p", { text: "Since somebody wrote them, the connection got another address or key. Nothing of them is " +
-                "sent before you decide." }),
-            inline(button("Send them to the present one", () => this.#decide(first, "send"), { look: "small" }),
+            el("p", { text: "Since somebody wrote them, the connection got another address or key. Are they meant for the " +
+                "server and account to which it leads now?" }),
+            inline(button("Send them there", () => this.#decide(first, "send"), { look: "small" }),
                 button("Discard them", discard, { look: "small" })));
     }
 

@@ -321,7 +321,7 @@ consoleTest("changes made before a new key are sent with it only when the person
     provider.on("/update", (request) => ({ json: { city: null, ...request.json() } }));
     await ui.tab("Write-back");
     const card = ui.card("Waiting for your decision");
-    await expectText(card, /2 changes of crm may be meant for another server or account.*record b.*set aside.*it was made before its connection got another key/s);
+    await expectText(card, /2 changes of crm may be meant for another server or account.*record b.*set aside.*made before its connection got another key/s);
     assert.deepEqual(provider.requests("/update"), []);
     await screenshot(page, "console/changes_set_aside");
     await press(card, "Send them there");

@@ -42,16 +42,23 @@ struct ChangesOfSource {
     bool is_noted_in_part;
 };
 
+// Absent while there is no such connector, which leads nowhere.
+std::optional<std::string> made_for_now(const Store& store, db::Connection& db, std::string_view connector,
+                                        std::string_view connection) {
+    const auto found = find_connector(db, connector);
+    if (!found || found->spec.is_null()) return std::nullopt;
+    return made_for(store, read_connection(db, connector, connection));
+}
+
 // Those that need something done.
 std::vector<ChangesOfSource> misdirected_changes(const Store& store, db::Connection& db) {
     std::vector<ChangesOfSource> found;
     for (auto& source : sources_of_waiting_changes(db)) {
-        const auto connector = find_connector(db, source.connector);
-        if (!connector || connector->spec.is_null()) continue;
-        auto now = made_for(store, read_connection(db, source.connector, source.connection));
-        const bool is_in_part = is_noted_in_part(source.made_for, now);
-        if (is_in_part || is_made_for_another(source.made_for, now))
-            found.push_back({std::move(source), std::move(now), is_in_part});
+        const auto now = made_for_now(store, db, source.connector, source.connection);
+        if (!now) continue;
+        const bool is_in_part = is_noted_in_part(source.made_for, *now);
+        if (is_in_part || is_made_for_another(source.made_for, *now))
+            found.push_back({std::move(source), *now, is_in_part});
     }
     return found;
 }
@@ -71,13 +78,18 @@ bool is_made_for_another(std::string_view noted, std::string_view now) {
     return !noted.empty() && is_other_source(source_in(noted).identity, source_in(now).identity);
 }
 
+bool has_left_its_source(Store& store, const OutboxEntry& entry) {
+    const auto now = made_for_now(store, *store_reader(store), entry.connector, entry.connection);
+    return now && is_made_for_another(entry.made_for, *now);
+}
+
 std::string set_aside_text(std::string_view noted, std::string_view now) {
     const auto then = source_in(noted), today = source_in(now);
     const auto what =
         then.address == today.address
             ? fmt::format("before its connection got another key, account or company at {}", today.address)
             : fmt::format("for {}, and its connection leads to {} now", then.address, today.address);
-    return fmt::format("it was made {}: a person decides in the console (Write-back) whether it is sent there", what);
+    return fmt::format("made {}: a person decides in the console (Write-back) whether it is sent there", what);
 }
 
 void set_aside_changes_for_others(Store& store) {

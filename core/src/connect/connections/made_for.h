@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "connections/connection_snapshot.h"
+#include "outbox/entry.h"
 #include "store/store.h"
 
 // A change is made for the records of one server and account, and another one may have records with the same IDs. So
@@ -18,6 +19,8 @@ std::string made_for(const Store& store, const ConnectionSnapshot& snapshot);
 // then.
 bool is_made_for_another(std::string_view noted, std::string_view now);
 std::string set_aside_text(std::string_view noted, std::string_view now);
+// Whether the connection leads elsewhere since the entry was made.
+bool has_left_its_source(Store& store, const OutboxEntry& entry);
 
 // Sets aside the changes whose connections have come to lead elsewhere (outbox/set_aside.h). Whoever is about to act on
 // waiting changes, or on the rows that these hold, calls this first. The second one runs inside a write.

@@ -14,6 +14,9 @@ constexpr const char* kSource =
     "connector || char(10) || coalesce(connection,'default') || char(10) || coalesce(made_for,'')";
 constexpr const char* kWaits = "status IN ('queued','failed') AND error_kind IS NOT 'other_source'";
 
+constexpr const char* kTakenThere =
+    "the server and account that it was made for took it, and its connection has left them";
+
 // Steps from one source to the next, so it takes no longer where many entries wait.
 const std::string kSources = fmt::format(
     "WITH RECURSIVE waiting(source) AS (SELECT {} FROM _tavro_outbox INDEXED BY _tavro_outbox_sources WHERE {}), "
@@ -48,7 +51,7 @@ void set_aside(db::Connection& db, std::int64_t id, std::string_view reason) {
     const auto entry = read_outbox_entry(db, id).value();
     // The service for which it was made has it, and can be asked for its record no more.
     if (const auto& answered = entry.payload.answered) {
-        complete_entry(db, entry, answered->provider_id, RecordVersion().columns(), std::string(reason));
+        complete_entry(db, entry, answered->provider_id, RecordVersion().columns(), kTakenThere);
     } else if (stream_table_exists(db, entry.table_name)) {
         give_row_back(db, entry, reason);
     }
@@ -75,8 +78,10 @@ void set_aside_changes(db::Connection& db, const OutboxSource& source, std::stri
             set_aside(db, id, reason);
         } catch (const db::Error&) {
             throw;
-        } catch (const Error&) {
-            // Nobody can understand the entry, such as one of a later version, and so it holds no row.
+        } catch (const Error& error) {
+            // Nobody can understand the entry, such as one of a later version, and so it is never sent.
+            db.run("UPDATE _tavro_outbox SET status='failed', error=?, error_kind=NULL, made_for=NULL WHERE id=?",
+                   error.what(), id);
         }
     }
 }

@@ -385,17 +385,12 @@ class Delivery {
         throw NotShownYet(reason, entry_.payload.answered->looks);
     }
 
-    // The answer of a service that the connection has left meanwhile says nothing of the record that has this ID now.
-    bool leads_elsewhere_now() const {
-        const auto now = read_connection(store_, entry_.connector, entry_.connection);
-        return is_made_for_another(entry_.made_for, made_for(store_, now));
-    }
-
     void end(const std::string& provider_id, const Json& values, const std::string& remark = {}) const {
         bool done = false;
         try {
             keep(stop_, [&] {
-                const auto& shown = leads_elsewhere_now() ? RecordVersion().columns() : values;
+                // The answer of a service that the connection has left says nothing of the record that has this ID now.
+                const auto& shown = has_left_its_source(store_, entry_) ? RecordVersion().columns() : values;
                 done = finish_entry(store_, entry_, provider_id, shown, remark);
             });
         } catch (const db::Error& error) {

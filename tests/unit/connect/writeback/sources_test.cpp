@@ -80,7 +80,7 @@ TEST_F(Sources, ChangesForTheSandboxReachProductionOnlyWhenAPersonSaysSo) {
     EXPECT_EQ(entries("status, error_kind"), "failed,other_source failed,other_source failed,other_source");
     EXPECT_EQ(items(), "a,Ada,1,synced b,Bo,null,synced null,Cy,3,pending_create");
     EXPECT_THAT(json_text(call("workspace_health")["problems"]),
-                HasSubstr(fmt::format("it was made for {}, and its connection leads to {} now: a person decides",
+                HasSubstr(fmt::format("made for {}, and its connection leads to {} now: a person decides",
                                       provider.url(), production.url())));
     for (const char* tool : {"outbox_retry", "outbox_cancel"})
         EXPECT_THAT(on_entry(tool, 1).dump(), HasSubstr("a person decides in the console"));

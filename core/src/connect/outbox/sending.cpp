@@ -34,7 +34,7 @@ std::string first_of_queue(const std::string& condition) {
 // The first due entry of each queue whose name lies between two texts, without those of a JSON list. It steps from one
 // queue to the next, so it takes no longer where many entries wait.
 const std::string kFirstOfQueues = fmt::format(
-    "WITH RECURSIVE waiting(queue, id, next_at) AS "
+    "WITH RECURSIVE waiting(queue, id, next_at) AS NOT MATERIALIZED "
     "(SELECT {}, id, next_at FROM _tavro_outbox INDEXED BY _tavro_outbox_queues WHERE status='queued'), "
     "queues(name) AS (SELECT min(queue) FROM waiting WHERE queue>?1 AND queue<?2 UNION ALL "
     "SELECT (SELECT min(queue) FROM waiting WHERE queue>name AND queue<?2) FROM queues WHERE name IS NOT NULL) "

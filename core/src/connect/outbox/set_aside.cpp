@@ -19,7 +19,7 @@ constexpr const char* kTakenThere =
 
 // Steps from one source to the next, so it takes no longer where many entries wait.
 const std::string kSources = fmt::format(
-    "WITH RECURSIVE waiting(source) AS (SELECT {} FROM _tavro_outbox INDEXED BY _tavro_outbox_sources WHERE {}), "
+    "WITH RECURSIVE waiting(source) AS NOT MATERIALIZED (SELECT {} FROM _tavro_outbox INDEXED BY _tavro_outbox_sources WHERE {}), "
     "sources(name) AS (SELECT min(source) FROM waiting UNION ALL "
     "SELECT (SELECT min(source) FROM waiting WHERE source>name) FROM sources WHERE name IS NOT NULL) "
     "SELECT name FROM sources WHERE name IS NOT NULL",

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "runs/record_mapping.h"
@@ -20,7 +21,7 @@ struct Backlogs : RunSpace {
         Json records = Json::array();
         for (const auto& [at, count] : times)
             for (int i = 0; i < count; ++i) records.push_back({{"id", records.size()}, {"at", value(at)}});
-        provider.on("/items", [records](const KeptRequest& request) {
+        provider.on("/items", [this, records](const KeptRequest& request) {
             const auto first = value(request.parameter("from")).get<int>();
             const auto since = value(request.parameter("since"));
             Json page = Json::array();
@@ -28,9 +29,14 @@ struct Backlogs : RunSpace {
             for (const auto& record : records)
                 if (!cursor_greater(since, record["at"]) && number++ >= first && page.size() < kPage)
                     page.push_back(record);
-            return Reply::json(page);
+            if (tells_time) return Reply::json(page);
+            const auto text = json_text(page);
+            return Reply::raw(
+                fmt::format("HTTP/1.1 200 OK\r\ncontent-type: application/json\r\ncontent-length: {}\r\n\r\n{}",
+                            text.size(), text));
         });
     }
+    bool tells_time = true;
     static Json value(const std::string& text) { return parse_json(text).value_or(text); }
 
     // Reads in ascending order and stops after some pages, as the guide for agents teaches it.
@@ -68,13 +74,18 @@ TEST_F(Backlogs, OfOneMomentAreReadOn) {
 // The last run of the first ones asks the next one to begin some seconds earlier, since the service does not tell its
 // time.
 TEST_F(Backlogs, OfAFewSecondsAreReadOnWhereNobodyTellsTheTime) {
+    tells_time = false;
     const std::pair<const char*, int> first{"2024-01-01T10:00:00Z", 20};
     serve_times({first});
     prepare(code("page > 4 && ctx.cursorMoved"), kIncremental);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(member(run({{"advance", true}}), "status"), "ok");
-    serve_times({first, {"2024-01-01T10:00:01Z", 70}, {"2024-01-01T10:00:02Z", 70}, {"2024-01-01T10:00:03Z", 70}});
+    serve_times({first,
+                 {"2024-01-01T10:00:01Z", 150},
+                 {"2024-01-01T10:00:02Z", 150},
+                 {"2024-01-01T10:00:03Z", 150},
+                 {"2024-01-01T10:00:04Z", 150}});
     for (int i = 0; i < 8; ++i) EXPECT_EQ(member(run({{"advance", true}}), "status"), "ok");
-    EXPECT_EQ(stored(), "230");
+    EXPECT_EQ(stored(), "620");
 }
 
 TEST_F(Backlogs, ThatStandStillAreNotOkAndSayWhatToChange) {

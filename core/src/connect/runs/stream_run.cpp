@@ -190,7 +190,8 @@ class Run {
         if (request_.dry_run) return;
         if (misses_its_last_record()) read_from_start();
         const auto& script = result_.script;
-        const bool moves_on = script.state || (script.more_records && plan_.stream.incremental.cursor_field);
+        const bool leaves_backlog = script.more_records && plan_.stream.incremental.cursor_field;
+        const bool moves_on = script.state || (leaves_backlog && request_.advance);
         if (result_.status == RunStatus::ok && moves_on && reading_->may_have_skipped() && reading_->came_again() == 0)
             read_again();
         if (result_.status != RunStatus::ok) return;

@@ -119,7 +119,8 @@ TEST_F(MovingRuns, MarkWhatTwoRunsMiss) {
 TEST_F(MovingRuns, MarkNothingByOneReadingAfterANewBeginning) {
     fill(9);
     prepare(kPages, kIncremental);
-    for (int i = 0; i < 2; ++i) run({{"advance", true}});
+    const auto read = [&] { return run({{"advance", true}, {"max_pages", 5}})["status"]; };
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), "ok");
     const std::pair<const char*, std::function<void()>> beginnings[] = {
         {"1 2 3 4 5 6 7 8",
          [&] {
@@ -138,9 +139,9 @@ TEST_F(MovingRuns, MarkNothingByOneReadingAfterANewBeginning) {
         before_page = [&, done = false](std::size_t page) mutable {
             if (page == 2 && !std::exchange(done, true)) remove(items[0].id);
         };
-        EXPECT_EQ(run({{"advance", true}})["status"], "ok");
+        EXPECT_EQ(read(), "ok");
         EXPECT_EQ(live(), before);
-        for (int i = 0; i < 2; ++i) EXPECT_EQ(run({{"advance", true}})["status"], "ok");
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), "ok");
         EXPECT_EQ(live(), left);
     }
 }
@@ -218,7 +219,7 @@ TEST_F(MovingRuns, AreNotOkWhereTheServiceCountsMoreThanCame) {
 // Half of the lists are read on from the last record or by the service's own cursor.
 TEST_F(MovingRuns, AskOnlyOnceForAListThatCannotHideARecord) {
     fill(9);
-    for (auto& item : items) item.id += 100;
+    for (auto& item : items) ++item.id;
     provider.on("/after", [this](const KeptRequest& request) {
         Json found = Json::array();
         for (const auto& item : items)
@@ -236,7 +237,7 @@ TEST_F(MovingRuns, AskOnlyOnceForAListThatCannotHideARecord) {
     std::string by_cursor = by_id;
     by_cursor.replace(by_cursor.find("'/after', {after,"), 17,
                       "'/after', {after: after && String(after).padEnd(9, 'x'),");
-    const std::string one_page = "ctx.emit(ctx.http.get('/after', {after: 105, since: ctx.cursor}).json)";
+    const std::string one_page = "ctx.emit(ctx.http.get('/after', {after: 5, since: ctx.cursor}).json)";
     const struct {
         std::string code;
         bool tells_total;

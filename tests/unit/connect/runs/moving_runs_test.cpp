@@ -333,5 +333,16 @@ TEST_F(MovingRuns, MarkNearlyAllRowsOnlyWhenASecondRunMissesThemToo) {
     EXPECT_THAT(problems(), Not(HasSubstr("no longer lists")));
 }
 
+TEST_F(MovingRuns, ReadAllAgainForRowsThatWereHeldBackFromACursor) {
+    fill(25);
+    prepare(kPages, kIncremental);
+    run({{"advance", true}});
+    items.resize(2);
+    for (const char* left : {"25", "2"}) {
+        EXPECT_EQ(run({{"advance", true}})["status"], "ok");
+        EXPECT_EQ(rows("SELECT count(*) FROM items_active"), left);
+    }
+}
+
 }  // namespace
 }  // namespace tavro::test

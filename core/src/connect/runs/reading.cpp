@@ -120,7 +120,7 @@ bool Reading::is_counted(const List& list) const {
 
 // A page number or an offset is no greater than the list is long, as a time or the number of something else mostly is.
 bool Reading::is_read_by_position(const List& list) const {
-    return list.position > 0 && list.position <= std::max(list.came, static_cast<std::int64_t>(places_.size()));
+    return list.position >= 0 && list.position <= std::max(list.came, static_cast<std::int64_t>(places_.size()));
 }
 
 bool Reading::is_whole() {

@@ -64,7 +64,7 @@ class Reading {
     struct List {
         std::int64_t answers = 0;
         std::vector<std::int64_t> numbers = {}, last_record = {};  // the numbers in the last request and record
-        std::int64_t position = 0;                                 // the greatest that was asked for
+        std::int64_t position = -1;                                // the greatest that was asked for, if any
         std::optional<std::int64_t> total = {};
         bool has_steady_total = true;
         std::int64_t came = 0;

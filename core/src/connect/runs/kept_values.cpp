@@ -17,11 +17,8 @@ constexpr std::int64_t kManyRows = 20;
 
 }  // namespace
 
-// A few changed records may well have no value, so only a run that reads all finds that a field is gone.
 KeptValues::KeptValues(const Caller& caller, const StreamRun& run, const StreamProgress& before)
-    : caller_(caller), run_(run), before_(before) {
-    if (!before.begins_anew()) absent_ = before.records.absent_fields;
-}
+    : caller_(caller), run_(run), before_(before), absent_(before.records.absent_fields) {}
 
 void KeptValues::leave_out(const std::vector<const MappedColumn*>& unseen, std::vector<Json>& rows) {
     if (std::exchange(must_look_, false)) look(unseen);
@@ -39,8 +36,10 @@ void KeptValues::leave_out(const std::vector<const MappedColumn*>& unseen, std::
             for (const auto& column : *columns) row.erase(column);
 }
 
+// A few changed records may well have no value, so only a run that reads all finds that a field is gone.
 void KeptValues::look(const std::vector<const MappedColumn*>& unseen) {
     const auto& fields = before_.records.fields;
+    if (before_.begins_anew()) absent_.clear();
     for (const auto* column : unseen) {
         const auto given = fields.is_null() ? Json(true) : member(fields, column->path);
         if (given == true && before_.begins_anew() && rows_with_value(*column) >= kManyRows)

@@ -92,6 +92,7 @@ class RecordLoader {
     void write_chunk(std::span<const Json> rows);
     UpsertedRows write(std::span<const Json> rows);
     void count_written(std::span<const Json> rows);
+    std::string id_of(const Json& row) const;
     void refuse(const Json& row, const Error& error);
     void reject(std::size_t count, Json sample);
     Json known_fields() const;

@@ -149,14 +149,10 @@ Json row_of(const RecordMapping& mapping, const Json& record, const std::optiona
             RowsResult& result) {
     CompactVector<JsonMember> row;
     row.reserve(mapping.columns.size());
-    // Many services tell of a deleted record no more than its key.
-    const auto* mark = mapping.deletion_path ? json_at_path(record, *mapping.deletion_path) : nullptr;
-    const bool is_deleted = mark && !deletion_time(*mark, "").is_null();
     for (std::size_t i = 0; i < mapping.columns.size(); ++i) {
         const auto& column = mapping.columns[i];
         const Json* found = json_at_path(record, column.path);
         if (!found) ++result.misses[i];
-        if (!found && !is_deleted) result.left_out[i] = true;
         // Whether a text such as 007 is a number, the column's earlier values tell (`FittedRows`).
         const bool stays_text = column.is_learned && found && found->is_string() && !found->text().empty();
         Json value = found ? typed(*found, stays_text ? "text" : column.type, file_cells) : Json();
@@ -175,6 +171,14 @@ void note_unmapped(const RecordMapping& mapping, const Json& record, RowsResult&
             result.unmapped.insert(member);
 }
 
+// Many services tell of a deleted record no more than its key, which says nothing of the others.
+void note_left_out(const RecordMapping& mapping, const Json& record, const Json& row, RowsResult& result) {
+    if (mapping.deleted_flag && !deletion_time(member(row, *mapping.deleted_flag), "").is_null()) return;
+    auto value = row.begin();
+    for (std::size_t i = 0; i < mapping.columns.size(); ++i, ++value)
+        if (value->is_null() && !json_at_path(record, mapping.columns[i].path)) result.left_out[i] = true;
+}
+
 bool has_key(const RecordMapping& mapping, const Json& row) {
     return std::ranges::none_of(mapping.key_columns, [&](const auto& column) {
         const auto& value = member(row, column);
@@ -188,11 +192,12 @@ std::string cursor_order_text(const Json& value) {
     return text.erase(0, text.find_first_not_of('"'));
 }
 
-// Most lists are in ascending order, which takes one comparison for each record.
-void keep_extremes(RowsResult& result, const Json& cursor) {
-    const bool is_greater = result.cursor_max && cursor_greater(cursor, *result.cursor_max);
-    if (!result.cursor_min || (!is_greater && cursor_greater(*result.cursor_min, cursor))) result.cursor_min = cursor;
-    if (!result.cursor_max || is_greater) result.cursor_max = cursor;
+void note_cursor(RowsResult& result, const Json& cursor) {
+    if (!result.cursor_first) result.cursor_first = cursor;
+    if (result.cursor_max && cursor_greater(*result.cursor_max, cursor))
+        result.is_ascending = false;
+    else
+        result.cursor_max = cursor;
 }
 
 }  // namespace
@@ -207,11 +212,10 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
     RecordMapping mapping{.columns = {},
                           .key_columns = stream.key_columns,
                           .cursor_field = stream.incremental.cursor_field,
-                          .raw = stream.raw};
-    for (const auto& [column, path] : paths.items()) {
+                          .raw = stream.raw,
+                          .deleted_flag = stream.deleted_flag};
+    for (const auto& [column, path] : paths.items())
         mapping.columns.push_back({column, path.get<std::string>(), "text"});
-        if (column == stream.deleted_flag) mapping.deletion_path = path.get<std::string>();
-    }
     for (auto& row : db.query("SELECT name, type, role FROM _tavro_columns WHERE table_name=?", stream.target_table)) {
         const auto column = std::ranges::find(mapping.columns, row.view(0), &MappedColumn::name);
         if (column == mapping.columns.end()) continue;
@@ -258,11 +262,12 @@ RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::st
         note_unmapped(mapping, record, result);
         const Json* cursor = mapping.cursor_field ? json_at_path(record, *mapping.cursor_field) : nullptr;
         if (cursor && !cursor->is_null() && !(cursor->is_string() && lies_ahead(cursor->text(), now)))
-            keep_extremes(result, with_plain_numbers(*cursor));
+            note_cursor(result, with_plain_numbers(*cursor));
         if (!has_key(mapping, row)) {
             ++result.key_missing;
             continue;
         }
+        note_left_out(mapping, record, row, result);
         result.rows.push_back(std::move(row));
         result.contents.push_back(std::hash<std::string>()(text));
         if (mapping.raw) result.raws.push_back(std::move(record));

@@ -305,6 +305,7 @@ TEST_F(Progress, AFieldThatWasMissingForADayIsReadAgainEverywhere) {
     use(std::string(kPages) + ";");
     EXPECT_EQ(read(), R"(["partial"])");
     records()[3]["at"] = today[3]["at"] = "2024-02-01T10:00:00Z";
+    records()[5]["at"] = today[5]["at"] = "2024-02-02T10:00:00Z";
     today[3]["size"] = 1000;
     EXPECT_EQ(read(), R"(["partial"])");
     EXPECT_EQ(rows("SELECT size FROM items WHERE id='3'"), "3");
@@ -315,6 +316,28 @@ TEST_F(Progress, AFieldThatWasMissingForADayIsReadAgainEverywhere) {
     provider.forget_requests();
     for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), R"(["ok"])");
     EXPECT_NE(provider.requests().back().parameter("since"), "") << "only once";
+}
+
+// An earlier release has noted nothing of the fields, and the first run of a long reading meets none that has it.
+TEST_F(Progress, AFieldOfTheLastRecordsAloneComesToRest) {
+    records() = some(0, 60, "a", "2024-01");
+    for (int i = 0; i < 35; ++i) records()[i].erase("size");
+    connect();
+    const std::string slices = R"js(
+        const records = ctx.http.get('/items', {page: 1, since: ctx.cursor}).json;
+        ctx.emit(records.slice(0, 30));
+        if (records.length > 30) ctx.moreRecords('a backlog'))js";
+    use(slices);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(read(), R"(["ok"])");
+    execute("UPDATE _tavro_stream_reads SET fields=NULL");
+    use(slices + ";");
+    for (int i = 0; i < 5; ++i) read();
+    provider.forget_requests();
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(read(), R"(["ok"])");
+        EXPECT_NE(provider.requests()[i].parameter("since"), "");
+    }
+    EXPECT_EQ(rows("SELECT count(size) FROM items_active"), "25");
 }
 
 TEST_F(Progress, AFieldThatTheServiceLeavesOutWhenItIsEmptyKeepsNoValue) {

@@ -296,7 +296,7 @@ consoleTest("what the provider refused is corrected, and what a pause held back 
     const held = entries.filter(({ error }) => /^write-back is not enabled/.test(error)).map((one) => one.outbox_id);
     for (const id of held) await server.tool("outbox_retry", { outbox_id: id });
     await expectText(card, /^(?!.*Write-back was off)/s);
-    for (const id of held) assert.equal(await statusOf(id), "done");
+    for (const id of held) await eventually(async () => await statusOf(id) === "done");
 });
 
 consoleTest("changes made before a new key are sent with it only when the person says so", async (setting) => {

@@ -169,7 +169,7 @@ Json cancel_entry(db::Connection& db, std::int64_t id, std::string_view person) 
     return {{"outbox_id", id}, {"status", "cancelled"}, {"row", fate_of_row(entry)}};
 }
 
-std::optional<std::string> take_up_entry(db::Connection& db, OutboxEntry entry, bool is_other_source) {
+std::optional<std::string> take_up_entry(db::Connection& db, OutboxEntry entry) {
     const auto row = living_row(db, entry);
     if (!row) return "there is no such record now";
     db::StatementCache sql(db);
@@ -186,7 +186,8 @@ std::optional<std::string> take_up_entry(db::Connection& db, OutboxEntry entry, 
         rebase_waiting_entry(sql, stream_for_table(db, entry.table_name).value_or(StreamSpec()), entry, *row);
         set_row_values(sql, entry.table_name, entry.row, changes.after);
     }
-    if (is_other_source) begin_anew(db, entry);
+    // The idempotency key stays: perhaps it is the same account, which has carried an earlier try out.
+    entry.payload.forget_try();
     db.run("UPDATE _tavro_outbox SET made_for=? WHERE id=?", entry.made_for, entry.id);
     entry.error.reset();
     queue_again(sql, entry);

@@ -37,7 +37,7 @@ Json cancel_entry(db::Connection& db, std::int64_t id, std::string_view person);
 // connection leads now, which the entry notes already. It is written into the row that has the record's ID there, and
 // waits to be sent like any other. A column that somebody has changed since keeps the later value. Gives why the change
 // stays aside, if it does.
-std::optional<std::string> take_up_entry(db::Connection& db, OutboxEntry entry, bool is_other_source);
+std::optional<std::string> take_up_entry(db::Connection& db, OutboxEntry entry);
 
 // Makes due what waits for a later try on one connection, or on all of the connector.
 void hasten_outbox_entries(db::Connection& db, std::string_view connector,

@@ -192,7 +192,6 @@ std::vector<OutboxEntry> seen_entries_set_aside(db::Connection& db, const Caller
 
 // Gives why the change stays aside, if it does.
 std::optional<std::string> send_here(Store& store, db::Connection& db, OutboxEntry entry, const std::string& now) {
-    const bool is_other_source = is_made_for_another(entry.made_for, now);
     entry.made_for = now;
     try {
         check_can_be_sent(store, entry);
@@ -201,7 +200,7 @@ std::optional<std::string> send_here(Store& store, db::Connection& db, OutboxEnt
     } catch (const Error& refusal) {
         return refusal.what();
     }
-    return take_up_entry(db, std::move(entry), is_other_source);
+    return take_up_entry(db, std::move(entry));
 }
 
 // The entries are those of one connection.

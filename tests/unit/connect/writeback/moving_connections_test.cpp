@@ -28,38 +28,32 @@ class Ledger {
   public:
     std::string new_value() { return fmt::format("v{}", ++last_); }
 
-    // Somebody wrote the value into this column, or said that it is meant for another source too.
+    // Somebody wrote the value, or said that it is meant for another source too.
     void mean(const std::string& value, const std::string& source) {
         const std::lock_guard lock(mutex_);
-        auto& meant = values_[value];
-        if (meant.last_source != source) ++meant.times[source];
-        meant.last_source = source;
+        values_[value].sources.insert(source);
     }
     void forget(const std::string& value) {
         const std::lock_guard lock(mutex_);
         values_.erase(value);
     }
-    void arrive(const std::string& value, const std::string& source, const std::string& key) {
+    void arrive(const std::string& value, const std::string& source) {
         const std::lock_guard lock(mutex_);
         auto& meant = values_[value];
-        auto& keys = meant.keys[source];
-        keys.insert(key);
-        EXPECT_GT(meant.times[source], 0) << value << " was not meant for " << source;
-        EXPECT_LE(std::ssize(keys), meant.times[source]) << value << " came again to " << source;
+        EXPECT_TRUE(meant.sources.contains(source)) << value << " was not meant for " << source;
+        EXPECT_TRUE(meant.arrived.insert(source).second) << value << " came again to " << source;
     }
     std::vector<std::string> never_arrived() const {
         std::vector<std::string> missing;
         for (const auto& [value, meant] : values_)
-            if (meant.keys.empty()) missing.push_back(value);
+            if (meant.arrived.empty()) missing.push_back(value);
         return missing;
     }
     std::size_t size() const { return values_.size(); }
 
   private:
     struct Meant {
-        std::map<std::string, int> times;  // by source
-        std::string last_source;
-        std::map<std::string, std::set<std::string>> keys;  // the idempotency keys with which it came
+        std::set<std::string> sources, arrived;
     };
     std::mutex mutex_;
     std::map<std::string, Meant> values_;
@@ -113,7 +107,7 @@ class TwoAccounts {
         if (known.is_null()) {
             const Json sent = request.json();
             const Json changes = id.empty() ? sent.at("row") : sent.at("changes");
-            for (const auto& [column, value] : changes.items()) ledger_.arrive(bare_text(value), name_ + account, key);
+            for (const auto& [column, value] : changes.items()) ledger_.arrive(bare_text(value), name_ + account);
             if (id.empty()) id = fmt::format("{}{}", name_, ++created_);
             auto& record = records[id];
             record.update({{"id", id}});

@@ -107,6 +107,19 @@ TEST_F(Sources, AnotherKeyMayBeAnotherAccount) {
     EXPECT_EQ(items(), "a,Ada,1,synced b,Bo,null,synced");
 }
 
+// Otherwise it would create the record twice.
+TEST_F(Sources, ANewKeyOfTheSameAccountRepeatsATryWhoseAnswerWasLost) {
+    provider.queue("/new", {Reply::drop()});
+    upsert(R"([{"name":"Cy","size":3}])");
+    tick();
+    enter_key("renewed key");
+    decide("send");
+    tick();
+    const auto tries = provider.requests("/new");
+    ASSERT_EQ(tries.size(), 2U);
+    EXPECT_EQ(tries[0].header("idempotency-key"), tries[1].header("idempotency-key"));
+}
+
 TEST_F(Sources, ARenewedPasswordIsOfTheSameAccount) {
     provider.on("/login", Reply::json({{"token", "t"}}));
     define_stream(Json::object(), json_text({{"auth",

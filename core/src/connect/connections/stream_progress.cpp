@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
+#include "base/text.h"
 #include "connections/connections.h"
 #include "transforms/stream_transforms.h"
 
@@ -54,6 +57,15 @@ std::int64_t last_run(db::Connection& db) {
 }
 
 }  // namespace
+
+bool has_new_field(const KnownRecords& before, const KnownRecords& now) {
+    const auto is_new = [&](const auto& field) {
+        return field.value() == kAlwaysGiven && member(before.fields, field.key()) != kAlwaysGiven;
+    };
+    const auto is_absent = [&](const std::string& column) { return contains(now.absent_fields, column); };
+    return (!before.fields.is_null() && std::ranges::any_of(now.fields.items(), is_new)) ||
+           !std::ranges::all_of(before.absent_fields, is_absent);
+}
 
 void save_watermark(db::Connection& db, const StreamKey& key, const Watermark& watermark) {
     db.run(
@@ -132,7 +144,7 @@ void note_unclaimed_readings(db::Connection& db, const Connector& replaced) {
         const auto form = stores_keyed_values(stream) ? "" : form_digest(stream);
         for (const auto& connection : connections)
             db.run(
-                "INSERT INTO _tavro_stream_reads(connector,stream,connection,source,form) VALUES(?,?,?,?,?) "
+                "INSERT INTO _tavro_stream_reads(connector,stream,connection,source,form,fields) VALUES(?,?,?,?,?,'{}') "
                 "ON CONFLICT DO UPDATE SET source=excluded.source WHERE instr(excluded.source, source)=1",
                 replaced.name, stream.name, connection, place, form);
     }

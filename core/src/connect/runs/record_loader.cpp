@@ -81,9 +81,9 @@ KnownRecords RecordLoader::known_records() {
     if (kept_values_) known.absent_fields = kept_values_->absent_fields();
     if (tally_.fetched == 0) return known;
     known.fields = Json::object();
-    const bool is_upgraded = before.fields.is_null();
+    const bool is_upgraded = before.fields.is_null(), begins_anew = target_.before.begins_anew();
     // A reading that takes several runs counts as one.
-    const bool goes_on = target_.before.last_whole == 0 && !target_.before.begins_anew() && !is_upgraded;
+    const bool goes_on = target_.before.last_whole == 0 && !begins_anew && !is_upgraded;
     for (std::size_t i = 0; i < target_.mapping.columns.size(); ++i) {
         const auto& column = target_.mapping.columns[i];
         const bool is_given = tally_.mapping_misses[i] < tally_.fetched, is_left_out = tally_.left_out[i];
@@ -93,7 +93,7 @@ KnownRecords RecordLoader::known_records() {
                                                                                                   : kAlwaysGiven;
         else if (is_upgraded)
             habit = contains(known.absent_fields, column.name) ? kGone : kSometimesGiven;
-        else if (is_left_out && habit == kAlwaysGiven)
+        else if (is_left_out && (habit == kAlwaysGiven || (begins_anew && !habit.is_null())))
             habit = kGone;
         if (!habit.is_null()) known.fields[column.path] = habit;
     }

@@ -367,7 +367,7 @@ class Run {
         if (known != before_.records)
             save_progress([&](db::Connection& db) {
                 note_records(db, request_.key, known);
-                if (!before_.begins_anew() && has_new_field(before_.records, known)) read_anew(db, request_.key);
+                if (must_read_anew(before_, known)) read_anew(db, request_.key);
             });
         if (result_.status == RunStatus::ok && !(known.absent_fields.empty() && known.refused.empty()))
             result_.status = RunStatus::partial;

@@ -356,6 +356,13 @@ TEST_F(Progress, AFieldThatTheServiceLeavesOutWhenItIsEmptyKeepsNoValue) {
         use(std::string(kPages) + ";", stream);
         EXPECT_EQ(read(), R"(["ok"])");
         EXPECT_EQ(rows("SELECT count(hold) FROM items_active"), "0");
+        EXPECT_EQ(read(), R"(["ok"])");
+
+        // It was missing by mistake.
+        for (int i = 0; i < 26; ++i) records()[i]["hold"] = "on hold";
+        records()[0]["at"] = "2024-02-01T10:00:00Z";
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), R"(["ok"])");
+        EXPECT_EQ(rows("SELECT count(hold) FROM items_active"), "26");
     }
 }
 

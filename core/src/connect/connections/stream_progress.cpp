@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
+#include "base/text.h"
 #include "connections/connections.h"
 #include "transforms/stream_transforms.h"
 
@@ -119,6 +122,20 @@ void note_records(db::Connection& db, const StreamKey& key, const KnownRecords& 
         key.stream, key.connection);
 }
 
+// The records that came without the field have no value in their rows, or an old one. Of a reading that goes on over
+// several runs, some records may well have a field that earlier ones lack.
+bool must_read_anew(const StreamProgress& before, const KnownRecords& now) {
+    if (before.begins_anew()) return false;
+    const auto is_new = [&](const auto& field) {
+        const auto& earlier = member(before.records.fields, field.key());
+        return field.value() != kGone && (earlier == kGone || (earlier.is_null() && field.value() == kAlwaysGiven));
+    };
+    const auto is_absent = [&](const std::string& column) { return contains(now.absent_fields, column); };
+    return (before.last_whole > 0 && !before.records.fields.is_null() &&
+            std::ranges::any_of(now.fields.items(), is_new)) ||
+           !std::ranges::all_of(before.records.absent_fields, is_absent);
+}
+
 void read_anew(db::Connection& db, const StreamKey& key) {
     db.run("UPDATE _tavro_stream_reads SET form='' WHERE connector=? AND stream=? AND connection=?", key.connector,
            key.stream, key.connection);
@@ -132,7 +149,7 @@ void note_unclaimed_readings(db::Connection& db, const Connector& replaced) {
         const auto form = stores_keyed_values(stream) ? "" : form_digest(stream);
         for (const auto& connection : connections)
             db.run(
-                "INSERT INTO _tavro_stream_reads(connector,stream,connection,source,form) VALUES(?,?,?,?,?) "
+                "INSERT INTO _tavro_stream_reads(connector,stream,connection,source,form,fields) VALUES(?,?,?,?,?,'{}') "
                 "ON CONFLICT DO UPDATE SET source=excluded.source WHERE instr(excluded.source, source)=1",
                 replaced.name, stream.name, connection, place, form);
     }

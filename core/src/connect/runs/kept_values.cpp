@@ -41,8 +41,8 @@ void KeptValues::look(const std::vector<const MappedColumn*>& unseen) {
     const auto& fields = before_.records.fields;
     if (before_.begins_anew()) absent_.clear();
     for (const auto* column : unseen) {
-        const auto given = fields.is_null() ? Json(true) : member(fields, column->path);
-        if (given == true && before_.begins_anew() && rows_with_value(*column) >= kManyRows)
+        const Json given = fields.is_null() ? Json(kAlwaysGiven) : member(fields, column->path);
+        if ((given == kAlwaysGiven || given == kGone) && before_.begins_anew() && rows_with_value(*column) >= kManyRows)
             absent_.push_back(column->name);
         if (given.is_null() && run_.shape.write && contains(writable_columns(run_.shape), column->name) &&
             rows_with_value(*column) > 0)

@@ -76,24 +76,26 @@ const RunTally& RecordLoader::tally() {
 
 KnownRecords RecordLoader::known_records() {
     finish();
-    return {known_fields(), kept_values_ ? kept_values_->absent_fields() : std::vector<std::string>(), tally_.refused};
-}
-
-// A reading that goes on over several runs counts as one.
-Json RecordLoader::known_fields() const {
-    const auto& [fields, absent, refused] = target_.before.records;
-    if (tally_.fetched == 0) return fields;
-    Json known = Json::object();
+    const auto& before = target_.before.records;
+    KnownRecords known{.fields = before.fields, .refused = tally_.refused};
+    if (kept_values_) known.absent_fields = kept_values_->absent_fields();
+    if (tally_.fetched == 0) return known;
+    known.fields = Json::object();
+    const bool is_upgraded = before.fields.is_null(), begins_anew = target_.before.begins_anew();
+    // A reading that takes several runs counts as one.
+    const bool goes_on = target_.before.last_whole == 0 && !begins_anew && !is_upgraded;
     for (std::size_t i = 0; i < target_.mapping.columns.size(); ++i) {
         const auto& column = target_.mapping.columns[i];
-        const Json before = fields.is_null() ? Json(true) : member(fields, column.path);
-        const bool is_given = tally_.mapping_misses[i] < tally_.fetched;
-        const bool is_left_out =
-            tally_.left_out[i] || (target_.before.last_whole == 0 && contains(absent, column.name));
+        const bool is_given = tally_.mapping_misses[i] < tally_.fetched, is_left_out = tally_.left_out[i];
+        Json habit = member(before.fields, column.path);
         if (is_given)
-            known[column.path] = before != false && !is_left_out;
-        else if (!before.is_null())
-            known[column.path] = before;
+            habit = is_left_out || habit == kSometimesGiven || (goes_on && habit != kAlwaysGiven) ? kSometimesGiven
+                                                                                                  : kAlwaysGiven;
+        else if (is_upgraded)
+            habit = contains(known.absent_fields, column.name) ? kGone : kSometimesGiven;
+        else if (is_left_out && (habit == kAlwaysGiven || (begins_anew && !habit.is_null())))
+            habit = kGone;
+        if (!habit.is_null()) known.fields[column.path] = habit;
     }
     return known;
 }

@@ -95,7 +95,6 @@ class RecordLoader {
     std::string id_of(const Json& row) const;
     void refuse(const Json& row, const Error& error);
     void reject(std::size_t count, Json sample);
-    Json known_fields() const;
 
     const Target target_;
     std::optional<KeptValues> kept_values_;  // only whoever writes uses these two

@@ -367,13 +367,10 @@ class Run {
     void judge_records() {
         if (result_.status != RunStatus::ok && !result_.state_saved) return;
         const auto& known = result_.records = loader_.known_records();
-        // While a field was gone, changed records left its old value in their rows.
-        const auto is_absent = [&](const std::string& column) { return contains(known.absent_fields, column); };
-        const bool is_back = !before_.begins_anew() && !std::ranges::all_of(before_.records.absent_fields, is_absent);
         if (known != before_.records)
             save_progress([&](db::Connection& db) {
                 note_records(db, request_.key, known);
-                if (is_back) read_anew(db, request_.key);
+                if (must_read_anew(before_, known)) read_anew(db, request_.key);
             });
         if (result_.status == RunStatus::ok && !(known.absent_fields.empty() && known.refused.empty()))
             result_.status = RunStatus::partial;

@@ -295,27 +295,30 @@ TEST_F(Progress, AColumnThatGetsAnotherFieldKeepsNoValueOfTheEarlierOne) {
     EXPECT_EQ(live(), "null,45 b,5");
 }
 
+// Whether or not a run falls into that day which reads everything.
 TEST_F(Progress, AFieldThatWasMissingForADayIsReadAgainEverywhere) {
-    records() = some(0, 40, "a", "2024-01");
-    connect();
-    use(kPages);
-    EXPECT_EQ(read(), R"(["ok"])");
-    auto today = records();
-    for (auto& record : records()) record.erase("size");
-    use(std::string(kPages) + ";");
-    EXPECT_EQ(read(), R"(["partial"])");
-    records()[3]["at"] = today[3]["at"] = "2024-02-01T10:00:00Z";
-    records()[5]["at"] = today[5]["at"] = "2024-02-02T10:00:00Z";
-    today[3]["size"] = 1000;
-    EXPECT_EQ(read(), R"(["partial"])");
-    EXPECT_EQ(rows("SELECT size FROM items WHERE id='3'"), "3");
-    records() = today;
-    records()[4]["at"] = "2024-03-01T10:00:00Z";
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), R"(["ok"])");
-    EXPECT_EQ(rows("SELECT size FROM items WHERE id='3'"), "1000");
-    provider.forget_requests();
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), R"(["ok"])");
-    EXPECT_NE(provider.requests().back().parameter("since"), "") << "only once";
+    for (const bool reads_everything : {true, false}) {
+        records() = some(0, 40, "a", "2024-01");
+        connect();
+        use(kPages);
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), R"(["ok"])");
+        auto today = records();
+        for (auto& record : records()) record.erase("size");
+        if (reads_everything) use(std::string(kPages) + ";");
+        for (const int id : {3, 5}) {
+            records()[id]["at"] = today[id]["at"] = fmt::format("2024-02-0{}T10:00:00Z", id);
+            today[id]["size"] = 1000;
+            EXPECT_EQ(read(), reads_everything ? R"(["partial"])" : R"(["ok"])");
+        }
+        EXPECT_EQ(rows("SELECT size FROM items WHERE id='3'"), reads_everything ? "3" : "null");
+        records() = today;
+        records()[4]["at"] = "2024-03-01T10:00:00Z";
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(read(), R"(["ok"])");
+        EXPECT_EQ(rows("SELECT size FROM items WHERE id='3'"), "1000");
+        provider.forget_requests();
+        EXPECT_EQ(read(), R"(["ok"])");
+        EXPECT_NE(provider.requests()[0].parameter("since"), "") << "only once";
+    }
 }
 
 // An earlier release has noted nothing of the fields, and the first run of a long reading meets none that has it.
@@ -353,6 +356,13 @@ TEST_F(Progress, AFieldThatTheServiceLeavesOutWhenItIsEmptyKeepsNoValue) {
         use(std::string(kPages) + ";", stream);
         EXPECT_EQ(read(), R"(["ok"])");
         EXPECT_EQ(rows("SELECT count(hold) FROM items_active"), "0");
+        EXPECT_EQ(read(), R"(["ok"])");
+
+        // It was missing by mistake.
+        for (int i = 0; i < 26; ++i) records()[i]["hold"] = "on hold";
+        records()[0]["at"] = "2024-02-01T10:00:00Z";
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), R"(["ok"])");
+        EXPECT_EQ(rows("SELECT count(hold) FROM items_active"), "26");
     }
 }
 

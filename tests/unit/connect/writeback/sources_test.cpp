@@ -19,10 +19,15 @@ struct Sources : WritebackSpace {
         for (auto* server : {&provider, &production}) {
             server->on("/items/a", take_changes);
             server->on("/items/b", take_changes);
-            server->on("/new", record(R"({"id":"c","name":"Cy","size":3})"));
+            server->on("/new", take_new_record);
         }
     }
 
+    static Reply take_new_record(const KeptRequest& request) {
+        Json record = request.json().at("row");
+        record["id"] = "c";
+        return Reply::json(record);
+    }
     // Two edits and a new row, which wait because nothing answers at the sandbox.
     void edit_while_sandbox_is_down() {
         for (const char* path : {"/items/a", "/items/b", "/new"}) provider.on(path, Reply::status(503));
@@ -96,7 +101,7 @@ TEST_F(Sources, ChangesForTheSandboxReachProductionOnlyWhenAPersonSaysSo) {
 TEST_F(Sources, AnotherKeyMayBeAnotherAccount) {
     edit_while_sandbox_is_down();
     for (const char* path : {"/items/a", "/items/b"}) provider.on(path, take_changes);
-    provider.on("/new", record(R"({"id":"c","name":"Cy","size":3})"));
+    provider.on("/new", take_new_record);
     enter_key("key of another account");
     send_all();
     EXPECT_EQ(writes(provider), "");
@@ -179,12 +184,11 @@ TEST_F(Sources, AnEditOfSuchARowIsForTodaysServer) {
     upsert(R"([{"id":"a","size":12}])");
     EXPECT_EQ(decide("send"), R"({"decided":2,"left":1,"reason":"another change of the record has to be sent first"})");
     send_all();
-    EXPECT_EQ(production.requests("/new").at(0).json()["row"]["size"], 4);
-    EXPECT_EQ(items(), "a,Ada Real,12,synced b,Real Bo,2,synced c,Cy,3,synced");
+    EXPECT_EQ(items(), "a,Ada Real,12,synced b,Real Bo,2,synced c,Cy,4,synced");
     // The later value stays, so nothing is left to send.
     EXPECT_EQ(decide("send"), R"({"decided":1,"left":0,"reason":null})");
     send_all();
-    EXPECT_EQ(items(), "a,Ada Real,12,synced b,Real Bo,2,synced c,Cy,3,synced");
+    EXPECT_EQ(items(), "a,Ada Real,12,synced b,Real Bo,2,synced c,Cy,4,synced");
     EXPECT_EQ(entries("status"), "cancelled done done done done");
 }
 

@@ -264,10 +264,7 @@ struct MovingConnections : WritebackSpace, testing::WithParamInterface<int> {
             execute("UPDATE _tavro_outbox SET next_at=datetime('now') WHERE status='queued'");
             send_changes();
             return waiting() == "0";
-        }))
-            << rows(
-                   "SELECT id, op, status, error, row_key, payload FROM _tavro_outbox "
-                   "WHERE status IN ('queued','sending','failed')");
+        })) << rows("SELECT id, status, error FROM _tavro_outbox WHERE status NOT IN ('done','cancelled')");
     }
 
     // A later change of the same row took its place, or its entry says why it was given up.
@@ -291,12 +288,9 @@ TEST_P(MovingConnections, SendEachChangeWhereItWasMeantToGo) {
     work_side_by_side(std::chrono::seconds(parse_integer(env_or("TAVRO_MOVES_TIME", "2")).value()));
     settle();
     for (const auto& value : ledger.never_arrived())
-        EXPECT_TRUE(is_explained(value))
-            << value << ": "
-            << rows("SELECT id, op, status, error, row_key, payload FROM _tavro_outbox WHERE instr(payload, '\"" +
-                    value + "\"')")
-            << rows("SELECT id, row_key, column_name, old, new FROM _tavro_history WHERE old='" + value + "' OR new='" +
-                    value + "'");
+        EXPECT_TRUE(is_explained(value)) << value << ": "
+                                         << rows("SELECT id, status, error FROM _tavro_outbox WHERE payload GLOB '*" +
+                                                 value + "*'");
     // Without times of change, values that the row had before pass for an old answer until some minutes later.
     for (int i = 0; i < 2; ++i) {
         execute("UPDATE _tavro_versions SET at=datetime(at,'-5 minutes')");

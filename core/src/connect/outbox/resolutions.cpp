@@ -77,7 +77,12 @@ const std::string kCancel =
 void undo_change(db::Connection& db, const OutboxEntry& entry) {
     db::StatementCache sql(db);
     if (entry.op == OutboxOp::create) return remove_uncreated_row(sql, entry.table_name, entry.row);
-    if (entry.own_error == OwnError::other_source) return;  // its row has been given back
+    // The row has been given back, and only tells of the change.
+    if (entry.own_error == OwnError::other_source)
+        return sql.run(fmt::format("UPDATE {} SET _sync_error=NULL WHERE _source_id=? AND _connection=? "
+                                   "AND _sync_state='synced'",
+                                   sql::ident(entry.table_name)),
+                       entry.row.source_id, entry.row.connection);
     set_row_values(sql, entry.table_name, entry.row, restored_values(entry.payload));
     set_sync_state(sql, entry.table_name, entry.row, SyncState::synced);
     if (entry.payload.theirs) note_version(sql, entry.table_name, entry.row);

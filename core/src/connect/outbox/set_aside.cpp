@@ -43,7 +43,9 @@ void give_row_back(db::Connection& db, const OutboxEntry& entry, std::string_vie
     auto values = entry.payload.latest.changes.before;
     values.update(RecordVersion().columns());
     set_row_values(sql, entry.table_name, entry.row, values);
-    set_sync_state(sql, entry.table_name, entry.row, SyncState::synced);
+    // Whoever follows their change by its row must not take it for sent.
+    set_sync_state(sql, entry.table_name, entry.row, SyncState::synced,
+                   fmt::format("a change of this row is set aside: {}", reason));
 }
 
 void set_aside(db::Connection& db, std::int64_t id, std::string_view reason) {

@@ -84,6 +84,7 @@ TEST_F(Sources, ChangesForTheSandboxReachProductionOnlyWhenAPersonSaysSo) {
     EXPECT_EQ(writes(production), "");
     EXPECT_EQ(entries("status, error_kind"), "failed,other_source failed,other_source failed,other_source");
     EXPECT_EQ(items(), "a,Ada,1,synced b,Bo,null,synced null,Cy,3,pending_create");
+    EXPECT_THAT(row_a("_sync_error"), StartsWith("a change of this row is set aside: made for "));
     EXPECT_THAT(json_text(call("workspace_health")["problems"]),
                 HasSubstr(fmt::format("made for {}, and its connection leads to {} now: a person decides",
                                       provider.url(), production.url())));
@@ -110,6 +111,7 @@ TEST_F(Sources, AnotherKeyMayBeAnotherAccount) {
     EXPECT_EQ(writes(provider), "");
     EXPECT_EQ(entries(), "cancelled cancelled cancelled");
     EXPECT_EQ(items(), "a,Ada,1,synced b,Bo,null,synced");
+    EXPECT_EQ(row_a("_sync_error"), "null");
 }
 
 // Otherwise it would create the record twice.

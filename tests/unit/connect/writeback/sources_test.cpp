@@ -1,5 +1,7 @@
 #include <fmt/format.h>
 
+#include <thread>
+
 #include "connections/connection_changes.h"
 #include "connections/made_for.h"
 #include "writeback_space.h"
@@ -40,8 +42,8 @@ struct Sources : WritebackSpace {
         connector_secrets_set(state.providers.connectors.tokens, Caller::administrator(store), "crm", "default",
                               {{"token", key}});
     }
-    void move_to_production() {
-        define_stream(Json::object(), fmt::format(R"({{"base_url":"{}"}})", production.url()));
+    void move_to_production(const Json& stream = Json::object()) {
+        define_stream(stream, fmt::format(R"({{"base_url":"{}"}})", production.url()));
         enter_key("key of production");
         enable();
         production.forget_requests();
@@ -173,6 +175,27 @@ TEST_F(Sources, ARunBringsTodaysRecordsWhateverWaits) {
     EXPECT_EQ(items(), "a,Test,10,pending_update b,Real Bo,2,pending_update null,Cy,3,pending_create");
     send_all();
     EXPECT_EQ(writes(production), kAllThree);
+}
+
+TEST_F(Sources, AnAnswerThatComesAfterTheMoveSaysNothingOfTodaysRecord) {
+    const Json stream = json(R"({"mapping":{"at":"at"},"updated_at":"at"})");
+    start(stream);
+    Gate gate;
+    provider.on("/items/a", record(R"({"id":"a","name":"Test","size":1,"open":true,"at":"2026-02-01"})").held_by(gate));
+    const auto* there = R"([{"id":"a","name":"Real Ada","size":10,"at":"2026-01-01"}])";
+    upsert(R"([{"id":"a","name":"Test"}])");
+    {
+        const std::jthread sender([&] { tick(); });
+        provider.wait_for_requests(1, "/items/a");
+        move_to_production(stream);
+        read_production(there);
+        gate.release();
+    }
+    EXPECT_EQ(entries(), "done");
+    execute("UPDATE _tavro_versions SET at=datetime(at,'-5 minutes')");
+    read_production(there);
+    EXPECT_EQ(row_a("name, size, _sync_state"), "Real Ada,10,synced");
+    EXPECT_EQ(writes(production), "");
 }
 
 TEST_F(Sources, AnEditOfSuchARowIsForTodaysServer) {

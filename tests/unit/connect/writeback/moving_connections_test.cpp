@@ -68,8 +68,10 @@ class TwoAccounts {
         for (const auto* key : kKeys)
             for (int i = 0; i < kRecordCount; ++i) {
                 const auto id = fmt::format("r{}", i);
-                accounts_[key][id] = {
-                    {"id", id}, {"name", name_ + (key == kKeys[0] ? "one" : "two")}, {"size", name_ + id}};
+                accounts_[key][id] = {{"id", id},
+                                      {"name", name_ + (key == kKeys[0] ? "one" : "two")},
+                                      {"size", name_ + id},
+                                      {"at", next_time()}};
             }
         peer.otherwise([this](const KeptRequest& request) { return answer(request); });
     }
@@ -86,6 +88,13 @@ class TwoAccounts {
   private:
     int roll(int sides) { return static_cast<int>(random_() % static_cast<unsigned>(sides)); }
 
+    // The clocks of the servers differ.
+    std::string next_time() {
+        ++clock_;
+        return fmt::format("2026-0{}-01T{:02}:{:02}:{:02}Z", name_.size() % 9 + 1, clock_ / 3600, clock_ / 60 % 60,
+                           clock_ % 60);
+    }
+
     Reply answer(const KeptRequest& request) {
         const std::lock_guard lock(mutex_);
         const auto key = request.header("authorization").substr(std::string_view("Bearer ").size());
@@ -94,7 +103,8 @@ class TwoAccounts {
         if (request.method != "GET") return write(records, key, request.method == "POST" ? "" : id, request);
         if (request.path.starts_with("/current/")) return Reply::json(records.at(id));
         Json page = Json::array();
-        for (const auto& [place, record] : records) page.push_back(record);
+        for (const auto& [place, record] : records)
+            if (bare_text(record["at"]) > request.parameter("after")) page.push_back(record);
         return Reply::json(page).after(std::chrono::milliseconds(calm_ ? 0 : roll(20)));
     }
 
@@ -112,6 +122,7 @@ class TwoAccounts {
             auto& record = records[id];
             record.update({{"id", id}});
             record.update(changes);
+            record["at"] = next_time();
             known = record;
         }
         if (luck == 1) return Reply::drop();
@@ -125,7 +136,7 @@ class TwoAccounts {
     std::map<std::string, std::map<std::string, Json>> accounts_;
     std::map<std::string, Json> answers_;
     std::atomic<bool> calm_ = false;
-    int created_ = 0;
+    int created_ = 0, clock_ = 0;
 };
 
 struct MovingConnections : WritebackSpace, testing::WithParamInterface<int> {
@@ -135,7 +146,8 @@ struct MovingConnections : WritebackSpace, testing::WithParamInterface<int> {
     Peer production;
     TwoAccounts servers[2] = {{provider, "sandbox ", ledger, static_cast<unsigned>(GetParam())},
                               {production, "production ", ledger, static_cast<unsigned>(GetParam()) + 1000}};
-    const bool asks_first = GetParam() % 2 == 0;  // for the present record, before each update
+    const bool asks_first = GetParam() % 2 == 0;      // for the present record, before each update
+    const bool tells_times = GetParam() / 2 % 2 > 0;  // of the last change, from which each run goes on
 
     // Whoever writes knows where the connection leads; whoever moves it changes that.
     std::shared_mutex moving;
@@ -149,6 +161,10 @@ struct MovingConnections : WritebackSpace, testing::WithParamInterface<int> {
         if (new_server != server || moves == 0) {
             server = new_server;
             Json changes = json(R"({"types":{"size":"text"}})");
+            if (tells_times)
+                test::merge(changes,
+                            json(R"({"mapping":{"at":"at"},"updated_at":"at","incremental":{"cursor_field":"at"},
+                    "code":"function run(ctx) { ctx.emit(ctx.http.get('/items', {after: ctx.cursor || ''}).json); }"})"));
             if (asks_first) changes["write"] = {{"fetch", fetch_code()}};
             define_stream(changes, fmt::format(R"({{"base_url":"{}"}})", (server == 0 ? provider : production).url()));
         }

@@ -8,6 +8,7 @@
 #include "outbox/arrivals.h"
 #include "outbox/completion.h"
 #include "outbox/conflicts.h"
+#include "outbox/set_aside.h"
 
 namespace tavro {
 
@@ -148,6 +149,12 @@ bool finish_entry(Store& store, const OutboxEntry& entry, const std::string& pro
     return with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
         return !is_being_sent(db, entry) ||
                complete_entry(db, entry, provider_id, values, std::string(first_chars(remark, kLongestError)));
+    });
+}
+
+void finish_entry_elsewhere(Store& store, const OutboxEntry& entry, const std::string& provider_id) {
+    with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
+        if (is_being_sent(db, entry)) complete_entry_elsewhere(db, entry, provider_id);
     });
 }
 

@@ -51,9 +51,8 @@ void give_row_back(db::Connection& db, const OutboxEntry& entry, std::string_vie
 void set_aside(db::Connection& db, std::int64_t id, std::string_view reason) {
     keep_aside(db, id, reason);
     const auto entry = read_outbox_entry(db, id).value();
-    // The service for which it was made has it, and can be asked for its record no more.
     if (const auto& answered = entry.payload.answered) {
-        complete_entry(db, entry, answered->provider_id, RecordVersion().columns(), kTakenThere);
+        complete_entry_elsewhere(db, entry, answered->provider_id);
     } else if (stream_table_exists(db, entry.table_name)) {
         give_row_back(db, entry, reason);
     }
@@ -86,6 +85,21 @@ void set_aside_changes(db::Connection& db, const OutboxSource& source, std::stri
                    error.what(), id);
         }
     }
+}
+
+void complete_entry_elsewhere(db::Connection& db, const OutboxEntry& entry, const std::string& provider_id) {
+    if (entry.op == OutboxOp::update) {
+        complete_entry(db, entry, provider_id, RecordVersion().columns(), kTakenThere);
+        return;
+    }
+    const bool has_more = !(entry.payload.deferred.empty() && entry.payload.superseded.empty());
+    db::StatementCache sql(db);
+    if (stream_table_exists(db, entry.table_name)) remove_uncreated_row(sql, entry.table_name, entry.row);
+    sql.run(
+        "UPDATE _tavro_outbox SET status='done', provider_id=?, error=?, error_kind=NULL, done_at=datetime('now') "
+        "WHERE id=?",
+        provider_id, std::string(kTakenThere) + (has_more ? "; what was changed after the first try was not sent" : ""),
+        entry.id);
 }
 
 std::vector<std::int64_t> entries_set_aside(db::Connection& db, std::string_view connector,

@@ -24,6 +24,10 @@ std::vector<OutboxSource> sources_of_waiting_changes(db::Connection& db);
 void note_source_of_changes(db::Connection& db, const OutboxSource& source, std::string_view made_for);
 void set_aside_changes(db::Connection& db, const OutboxSource& source, std::string_view reason);
 
+// The service for which the entry was made has it, and the connection has left that service since. Its answer says
+// nothing of the record that has this ID now, and a row of its own for a new record would be one of nobody's.
+void complete_entry_elsewhere(db::Connection& db, const OutboxEntry& entry, const std::string& provider_id);
+
 // By age.
 std::vector<std::int64_t> entries_set_aside(db::Connection& db, std::string_view connector,
                                             std::string_view connection);

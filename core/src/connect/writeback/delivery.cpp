@@ -386,12 +386,11 @@ class Delivery {
     }
 
     void end(const std::string& provider_id, const Json& values, const std::string& remark = {}) const {
-        bool done = false;
+        bool done = true;
         try {
             keep(stop_, [&] {
-                // The answer of a service that the connection has left says nothing of the record that has this ID now.
-                const auto& shown = has_left_its_source(store_, entry_) ? RecordVersion().columns() : values;
-                done = finish_entry(store_, entry_, provider_id, shown, remark);
+                if (has_left_its_source(store_, entry_)) return finish_entry_elsewhere(store_, entry_, provider_id);
+                done = finish_entry(store_, entry_, provider_id, values, remark);
             });
         } catch (const db::Error& error) {
             // The provider has the changes, so the entry must not come back by itself.

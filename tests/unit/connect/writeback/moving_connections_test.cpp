@@ -33,6 +33,11 @@ class Ledger {
         const std::lock_guard lock(mutex_);
         values_[value].sources.insert(source);
     }
+    // Somebody said that it shall overwrite what the service has.
+    void insist(const std::string& value) {
+        const std::lock_guard lock(mutex_);
+        values_[value].arrived.clear();
+    }
     void forget(const std::string& value) {
         const std::lock_guard lock(mutex_);
         values_.erase(value);
@@ -42,11 +47,12 @@ class Ledger {
         auto& meant = values_[value];
         EXPECT_TRUE(meant.sources.contains(source)) << value << " was not meant for " << source;
         EXPECT_TRUE(meant.arrived.insert(source).second) << value << " came again to " << source;
+        meant.has_arrived = true;
     }
     std::vector<std::string> never_arrived() const {
         std::vector<std::string> missing;
         for (const auto& [value, meant] : values_)
-            if (meant.arrived.empty()) missing.push_back(value);
+            if (!meant.has_arrived) missing.push_back(value);
         return missing;
     }
     std::size_t size() const { return values_.size(); }
@@ -54,6 +60,7 @@ class Ledger {
   private:
     struct Meant {
         std::set<std::string> sources, arrived;
+        bool has_arrived = false;
     };
     std::mutex mutex_;
     std::map<std::string, Meant> values_;
@@ -222,10 +229,16 @@ struct MovingConnections : WritebackSpace, testing::WithParamInterface<int> {
         const Json failed = call("outbox_list", {{"status", "failed"}, {"limit", 200}})["entries"];
         for (const auto& entry : failed) {
             const int id = entry.at("outbox_id");
-            if (entry.contains("conflict"))
-                resolve(id, random() % 2 == 0 ? "keep_mine" : "take_theirs");
-            else
+            if (!entry.contains("conflict")) {
                 on_entry("outbox_retry", id);
+            } else if (random() % 2 == 0) {
+                resolve(id, "take_theirs");
+            } else {
+                for (const auto& value :
+                     values_in(json(rows(fmt::format("SELECT payload FROM _tavro_outbox WHERE id={}", id)))))
+                    ledger.insist(value);
+                resolve(id, "keep_mine");
+            }
         }
     }
 

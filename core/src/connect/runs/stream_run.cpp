@@ -392,8 +392,13 @@ class Run {
             missing_since_ = missed_twice_since();
     }
 
-    // A list that did not come in one answer may have hidden a row, so two runs in a row must miss it.
-    std::int64_t missed_twice_since() { return reading_->is_whole() ? kAllMissing : before_.last_whole; }
+    // A list that did not come in one answer may have hidden a row, so two runs in a row must miss it. A total is
+    // enough where the next run reads everything again, and would find the row.
+    std::int64_t missed_twice_since() {
+        const bool moves_on = request_.advance && reading_->greatest_cursor();
+        const bool is_proved = moves_on ? reading_->came_in_one_answer() : reading_->is_whole();
+        return is_proved ? kAllMissing : before_.last_whole;
+    }
 
     // Three writes of their own: what one of them saved stays when the next one fails.
     void keep_progress() {

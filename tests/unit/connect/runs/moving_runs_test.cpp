@@ -266,8 +266,9 @@ TEST_F(MovingRuns, ReadFromTheStartWhereTheLastRecordDoesNotComeAgain) {
     const auto read = [&] { return run({{"advance", true}}); };
     EXPECT_EQ(members(read(), {"status", "http_calls"}), R"(["ok",4])");
     remove(8);
-    EXPECT_EQ(members(read(), {"status", "http_calls", "readings"}), R"(["ok",5,2])") << "the last record is gone";
-    EXPECT_EQ(members(read(), {"status", "http_calls", "readings"}), R"(["ok",2,null])");
+    for (const char* calls : {R"(["ok",5])", R"(["ok",4])", R"(["ok",2])"})
+        EXPECT_EQ(members(read(), {"status", "http_calls"}), calls) << "as after a first load";
+    EXPECT_EQ(live(), "0 1 2 3 4 5 6 7");
 
     std::string code = kPages;
     prepare(code.replace(code.find("ctx.cursor"), 10, "ctx.cursor && '>=' + ctx.cursor"), kIncremental);

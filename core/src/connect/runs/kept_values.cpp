@@ -45,7 +45,7 @@ void KeptValues::look(const std::vector<const MappedColumn*>& unseen) {
         if ((given == kAlwaysGiven || given == kGone) && before_.begins_anew() && rows_with_value(*column) >= kManyRows)
             absent_.push_back(column->name);
         if (given.is_null() && run_.shape.write && contains(writable_columns(run_.shape), column->name) &&
-            rows_with_value(*column) > 0)
+            (run_.earlier_source == 0 || rows_with_value(*column) > 0))
             unlisted_.push_back(column->name);
     }
 }

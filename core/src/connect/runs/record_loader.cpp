@@ -251,7 +251,7 @@ void RecordLoader::refuse(const Json& row, const Error& error) {
     const auto refusal = refused_value(*store_reader(target_.caller.store), target_.run.shape.target_table, row);
     const std::string reason(first_chars(target_.mask(refusal.value_or(error.what())), kReasonCharacters));
     tally_.refused[id] = reason;
-    reject(1, {{"reason", reason}, {"record", id}});
+    reject(1, {{"reason", reason}, {"key", id}});
 }
 
 void RecordLoader::reject(std::size_t count, Json sample) {

@@ -124,9 +124,8 @@ std::string lost_values_sentence(const RunResult& result) {
 
 std::string refused_sentence(const RunResult& result) {
     const auto& refused = result.records.refused;
-    const auto& [record, reason] = *refused.items().begin();
-    return fmt::format("the table refused {} record(s): {} (record {})",
-                       refused.size() + result.tally.unnamed - result.tally.key_missing, reason.text(),
+    const auto& [record, reason] = *refused.begin();
+    return fmt::format("the table refused {} record(s): {} (record {})", refused.size(), reason,
                        first_chars(record, kExampleCharacters));
 }
 

@@ -13,7 +13,7 @@ namespace tavro {
 
 KeptValues::KeptValues(const Caller& caller, const StreamRun& run, const StreamProgress& before)
     : caller_(caller), run_(run), before_(before) {
-    for (const auto& column : before.records.absent_fields) columns_.push_back({column, .is_kept = true});
+    for (const auto& column : before.records.absent_fields) columns_.push_back({.name = column, .is_kept = true});
 }
 
 void KeptValues::leave_out(const std::vector<const MappedColumn*>& unseen, std::vector<Json>& rows) {

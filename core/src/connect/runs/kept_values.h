@@ -10,12 +10,10 @@
 
 namespace tavro {
 
-// A field that no record has any more may be renamed, or empty everywhere, or have never been in the list. The first
-// would empty a whole column, so rows keep their values
-// - of a field that the service gave in each record so far, until a record has it again, and
-// - of a column that people write, while no record has ever had its field.
-// A service that gave a field in some records only leaves it out when it is empty. So does one that gives it in some
-// records of this run.
+// A field that no record of a run has is empty in all of them, or the service has renamed it or lost it for a day. The
+// records tell: one that was not edited since cannot have lost a value. Where it lacks one that its row has, the field
+// is gone, and all rows keep what they have in that column. So they do in one that people write, while no record has
+// ever had its field.
 class KeptValues {
   public:
     // What the references name must outlive this.
@@ -25,18 +23,30 @@ class KeptValues {
     // run has had so far.
     void leave_out(const std::vector<const MappedColumn*>& unseen, std::vector<Json>& rows);
 
-    // After the last row: the columns of the first kind.
-    const std::vector<std::string>& absent_fields() const { return absent_; }
+    // After the last row: the columns whose field is gone.
+    std::vector<std::string> absent_fields() const { return given_columns(/*kept=*/true); }
+    // Whether all that came are edited records without a field that each other row has. Only a run that reads
+    // everything can tell whether it is gone.
+    bool is_unsure() const;
 
   private:
+    struct Column {
+        std::string name;
+        bool was_given = true;    // by earlier runs
+        bool is_foreign = false;  // rows have values of another source, or clear ones from before it got a transform
+        bool is_kept = false;
+    };
+
     void look(const std::vector<const MappedColumn*>& unseen);
-    std::int64_t rows_with_value(const MappedColumn& column) const;
+    void find_gone(const std::vector<Json>& rows);
+    bool has_foreign_value(const MappedColumn& column) const;
+    std::vector<std::string> given_columns(bool kept) const;
 
     const Caller& caller_;
     const StreamRun& run_;
     const StreamProgress& before_;
     bool must_look_ = true;
-    std::vector<std::string> absent_, unlisted_;
+    std::vector<Column> columns_;  // those that no record of the run has had so far
 };
 
 }  // namespace tavro

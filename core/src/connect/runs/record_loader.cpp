@@ -20,8 +20,6 @@ constexpr std::size_t kChunkRows = 1000;
 // A script that runs ahead of the writer keeps no more text of records waiting than this, and its last batch.
 constexpr std::size_t kMostWaiting = 256 * 1024;
 constexpr std::size_t kMostSamples = 5, kReasonCharacters = 200;
-// Where the table refuses more records, its form does not fit them: the run keeps its place.
-constexpr std::size_t kMostRefused = 500;
 constexpr std::size_t kMostUnmapped = 50, kNameCharacters = 60;
 
 std::size_t key_hash(const StreamSpec& stream, const Json& row) {
@@ -33,7 +31,6 @@ std::size_t key_hash(const StreamSpec& stream, const Json& row) {
 RecordLoader::RecordLoader(Target target)
     : target_(std::move(target)), fitted_(target_.caller, target_.run, target_.mapping, target_.dry_run) {
     tally_.mapping_misses.resize(target_.mapping.columns.size());
-    tally_.left_out.resize(target_.mapping.columns.size());
     if (!target_.dry_run && !target_.before.begins_anew()) tally_.refused = target_.before.records.refused;
     if (target_.sealed && !target_.dry_run) kept_values_.emplace(target_.caller, target_.run, target_.before);
 }
@@ -76,26 +73,14 @@ const RunTally& RecordLoader::tally() {
 
 KnownRecords RecordLoader::known_records() {
     finish();
-    const auto& before = target_.before.records;
-    KnownRecords known{.fields = before.fields, .refused = tally_.refused};
+    auto known = target_.before.records;
+    known.refused = tally_.refused;
     if (kept_values_) known.absent_fields = kept_values_->absent_fields();
-    if (tally_.fetched == 0) return known;
-    known.fields = Json::object();
-    const bool is_upgraded = before.fields.is_null(), begins_anew = target_.before.begins_anew();
-    // A reading that takes several runs counts as one.
-    const bool goes_on = target_.before.last_whole == 0 && !begins_anew && !is_upgraded;
-    for (std::size_t i = 0; i < target_.mapping.columns.size(); ++i) {
+    if (!known.fields && target_.before.begins_anew()) known.fields.emplace();
+    for (std::size_t i = 0; known.fields && i < target_.mapping.columns.size(); ++i) {
         const auto& column = target_.mapping.columns[i];
-        const bool is_given = tally_.mapping_misses[i] < tally_.fetched, is_left_out = tally_.left_out[i];
-        Json habit = member(before.fields, column.path);
-        if (is_given)
-            habit = is_left_out || habit == kSometimesGiven || (goes_on && habit != kAlwaysGiven) ? kSometimesGiven
-                                                                                                  : kAlwaysGiven;
-        else if (is_upgraded)
-            habit = contains(known.absent_fields, column.name) ? kGone : kSometimesGiven;
-        else if (is_left_out && (habit == kAlwaysGiven || (begins_anew && !habit.is_null())))
-            habit = kGone;
-        if (!habit.is_null()) known.fields[column.path] = habit;
+        const bool was_given = tally_.mapping_misses[i] < tally_.fetched || contains(known.absent_fields, column.name);
+        if (was_given && !contains(*known.fields, column.path)) known.fields->push_back(column.path);
     }
     return known;
 }
@@ -115,10 +100,7 @@ void RecordLoader::tell_reading(const RowsResult& mapped) const {
 
 void RecordLoader::count_records(const RowsResult& mapped) {
     tally_.fetched += mapped.count;
-    for (std::size_t i = 0; i < mapped.misses.size(); ++i) {
-        tally_.mapping_misses[i] += mapped.misses[i];
-        if (mapped.left_out[i]) tally_.left_out[i] = true;
-    }
+    for (std::size_t i = 0; i < mapped.misses.size(); ++i) tally_.mapping_misses[i] += mapped.misses[i];
     for (const auto& [column, numbers] : mapped.rounded) {
         auto& rounded = tally_.rounded.try_emplace(column, 0, numbers.example).first->second;
         rounded.count += numbers.count;
@@ -130,7 +112,6 @@ void RecordLoader::count_records(const RowsResult& mapped) {
     }
     note_unmapped(mapped.unmapped);
     tally_.key_missing += mapped.key_missing;
-    tally_.unnamed += mapped.key_missing;
     if (mapped.key_missing > 0)
         reject(mapped.key_missing, {{"reason", "key missing from the record"}, {"count", mapped.key_missing}});
     if (mapped.cursor_max) keep_greater_cursor(tally_.watermark_candidate, *mapped.cursor_max);
@@ -244,10 +225,6 @@ void RecordLoader::count_written(std::span<const Json> rows) {
 void RecordLoader::refuse(const Json& row, const Error& error) {
     const std::lock_guard lock(mutex_);
     const auto id = id_of(row);
-    if (tally_.refused.size() >= kMostRefused && !tally_.refused.contains(id)) {
-        ++tally_.unnamed;
-        return reject(1, {});
-    }
     const auto refusal = refused_value(*store_reader(target_.caller.store), target_.run.shape.target_table, row);
     const std::string reason(first_chars(target_.mask(refusal.value_or(error.what())), kReasonCharacters));
     tally_.refused[id] = reason;

@@ -295,10 +295,11 @@ TEST_F(Progress, AColumnThatGetsAnotherFieldKeepsNoValueOfTheEarlierOne) {
     EXPECT_EQ(live(), "null,45 b,5");
 }
 
-// Whether or not a run falls into that day which reads everything.
+// Whether or not a run falls into that day which reads everything, and some records never have it.
 TEST_F(Progress, AFieldThatWasMissingForADayIsReadAgainEverywhere) {
     for (const bool reads_everything : {true, false}) {
         records() = some(0, 40, "a", "2024-01");
+        for (int i = 0; i < 39; i += 4) records()[i].erase("size");
         connect();
         use(kPages);
         for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), R"(["ok"])");
@@ -308,17 +309,30 @@ TEST_F(Progress, AFieldThatWasMissingForADayIsReadAgainEverywhere) {
         for (const int id : {3, 5}) {
             records()[id]["at"] = today[id]["at"] = fmt::format("2024-02-0{}T10:00:00Z", id);
             today[id]["size"] = 1000;
-            EXPECT_EQ(read(), reads_everything ? R"(["partial"])" : R"(["ok"])");
+            EXPECT_EQ(read(), R"(["partial"])");
         }
-        EXPECT_EQ(rows("SELECT size FROM items WHERE id='3'"), reads_everything ? "3" : "null");
+        EXPECT_EQ(rows("SELECT count(size), max(size) FROM items"), "30,39");
         records() = today;
-        records()[4]["at"] = "2024-03-01T10:00:00Z";
+        records()[6]["at"] = "2024-03-01T10:00:00Z";
         for (int i = 0; i < 3; ++i) EXPECT_EQ(read(), R"(["ok"])");
-        EXPECT_EQ(rows("SELECT size FROM items WHERE id='3'"), "1000");
+        EXPECT_EQ(rows("SELECT count(size), sum(size=1000) FROM items"), "30,2");
         provider.forget_requests();
         EXPECT_EQ(read(), R"(["ok"])");
         EXPECT_NE(provider.requests()[0].parameter("since"), "") << "only once";
     }
+}
+
+// Each run brings edited records alone, so none of them shows that the others still have the field.
+TEST_F(Progress, AFieldThatOnlyEditedRecordsLackIsLookedForInAll) {
+    records() = some(0, 40, "a", "2024-01");
+    connect();
+    use(kPages);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), R"(["ok"])");
+    for (auto& record : records()) record.erase("size");
+    records()[39]["at"] = "2024-02-01T10:00:00Z";
+    EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(read(), R"(["partial"])");
+    EXPECT_EQ(rows("SELECT count(size) FROM items"), "39");
 }
 
 // An earlier release has noted nothing of the fields, and the first run of a long reading meets none that has it.
@@ -344,25 +358,23 @@ TEST_F(Progress, AFieldOfTheLastRecordsAloneComesToRest) {
 }
 
 TEST_F(Progress, AFieldThatTheServiceLeavesOutWhenItIsEmptyKeepsNoValue) {
-    for (const char* stream : {R"({"mapping":{"at":"at","hold":"hold"}})",
-                               R"({"mapping":{"at":"at","hold":"hold"},"incremental":{"cursor_field":"at"}})"}) {
+    for (const char* stream : {R"({"mapping":{"at":"at","hold":"hold"},"updated_at":"at"})",
+                               R"({"mapping":{"at":"at","hold":"hold"},"updated_at":"at",
+                                   "incremental":{"cursor_field":"at"}})"}) {
         records() = some(0, 60, "a", "2024-01");
         for (int i = 0; i < 26; ++i) records()[i]["hold"] = "on hold";
         connect();
         use(kPages, stream);
         EXPECT_EQ(read(), R"(["ok"])");
         EXPECT_EQ(rows("SELECT count(hold) FROM items_active"), "26");
-        for (auto& record : records()) record.erase("hold");
-        use(std::string(kPages) + ";", stream);
-        EXPECT_EQ(read(), R"(["ok"])");
-        EXPECT_EQ(rows("SELECT count(hold) FROM items_active"), "0");
-        EXPECT_EQ(read(), R"(["ok"])");
-
-        // It was missing by mistake.
-        for (int i = 0; i < 26; ++i) records()[i]["hold"] = "on hold";
-        records()[0]["at"] = "2024-02-01T10:00:00Z";
-        for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), R"(["ok"])");
-        EXPECT_EQ(rows("SELECT count(hold) FROM items_active"), "26");
+        for (int i = 0; i < 26; ++i) {
+            records()[i].erase("hold");
+            records()[i]["at"] = fmt::format("2024-02-01T10:{:02}:00Z", i);
+        }
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(read(), R"(["ok"])");
+            EXPECT_EQ(rows("SELECT count(hold) FROM items_active"), "0");
+        }
     }
 }
 

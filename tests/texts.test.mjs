@@ -69,7 +69,7 @@ function check(texts, wrongNames, examples) {
     assert.deepEqual([...new Set(found)], []);
 }
 
-const withoutCommands = (text) => text.replace(/^```[\s\S]*?^```/gm, "");
+const withoutCommands = (text) => text.replace(/^```[\s\S]*?^```|`UPDATE [^`]*`/gm, "");
 
 // The calls in a text: each name with the list of what stands between the parentheses. "2 row(s)" is none.
 function callsIn(text) {
@@ -82,7 +82,7 @@ function callsIn(text) {
 test("tools", () => {
     // Whatever begins like a tool's name is one, unless it is a member of a definition or of an answer.
     const subjects = new Set([...tools.keys()].map((name) => name.split("_")[0]));
-    const wrongTools = (text) => matches(text, /(?<![\w.<$/-])([a-z]+(?:_[a-z]+)+)(?![\w>])/g).flat()
+    const wrongTools = (text) => matches(withoutCommands(text), /(?<![\w.<$/-])([a-z]+(?:_[a-z]+)+)(?![\w>])/g).flat()
         .filter((name) => subjects.has(name.split("_")[0]) && !tools.has(name) && !members.has(name));
     check(everywhere, wrongTools, { "`table_define` or table_make, then job_id": ["table_make"] });
 });
@@ -104,7 +104,7 @@ test("arguments of tools", () => {
     check(everywhere, (text) => [...inCalls(text), ...inLists(text), ...assigned(text)], {
         "`question_run(name, form, …)`": ["form"],
         '`connector_run` with `stream` and `"dry": false`': ["dry"],
-        "question_record: with record=true": ["record"],
+        "question_record: with memorize=true": ["memorize"],
     });
     const quoted = (text) => matches(text, /`([a-z]\w*)`/g).flat()
         .filter((name) => !tools.has(name) && !literals.has(name));

@@ -2,6 +2,7 @@
 
 import assert from "node:assert/strict";
 
+import { screenshot } from "../../support/js/browser.mjs";
 import { eventually } from "../../support/js/eventually.mjs";
 import { gate } from "../../support/js/peer.mjs";
 import { serverAnswer } from "../../support/js/server.mjs";
@@ -295,5 +296,36 @@ consoleTest("what the provider refused is corrected, and what a pause held back 
     const held = entries.filter(({ error }) => /^write-back is not enabled/.test(error)).map((one) => one.outbox_id);
     for (const id of held) await server.tool("outbox_retry", { outbox_id: id });
     await expectText(card, /^(?!.*Write-back was off)/s);
-    for (const id of held) assert.equal(await statusOf(id), "done");
+    for (const id of held) await eventually(async () => await statusOf(id) === "done");
+});
+
+consoleTest("changes made before a new key are sent with it only when the person says so", async (setting) => {
+    const { ui, page, server, provider } = setting;
+    await requestWriteback(server, provider);
+    await server.admin("PUT", "/writeback/crm/contacts", { enabled: true });
+    provider.on("/current", { status: 401 });
+    for (const [id, name] of [["a", "Adah"], ["b", "Bob"]])
+        await server.tool("table_upsert", { table: "crm_contacts", key_columns: ["id"], rows: [{ id, name }] });
+    await eventually(async () => {
+        const { outbox } = await server.admin("GET", "/writeback");
+        return outbox.every((entry) => entry.status === "queued" && entry.error);
+    });
+    await ui.open();
+    await ui.tab("Connectors");
+    await ui.card("crm").getByLabel("API token").fill("another-key");
+    const question = "2 changes of crm were written before you entered this key, and wait to be sent.\n\n" +
+        "Send them to the account of the new key? Otherwise you decide later, under Write-back.";
+    await whenAsked(page, question, "no", () => press(ui.card("crm"), "Save secrets"));
+
+    provider.on("/current", ({ query }) => ({ json: { id: query.get("id") } }));
+    provider.on("/update", (request) => ({ json: { city: null, ...request.json() } }));
+    await ui.tab("Write-back");
+    const card = ui.card("Waiting for your decision");
+    await expectText(card, /2 changes of crm may be meant for another server or account.*record b.*set aside.*made before its connection got another key/s);
+    assert.deepEqual(provider.requests("/update"), []);
+    await screenshot(page, "console/changes_set_aside");
+    await press(card, "Send them there");
+    await ui.toast("2 changes on the way");
+    await expectText(ui.card("Outbox"), /#2crm_contactsupdatedone.*#1crm_contactsupdatedone/s);
+    assert.equal(provider.requests("/update").length, 2);
 });

@@ -1,6 +1,7 @@
 #include "connections/read_identity.h"
 
 #include "base/crypto.h"
+#include "connections/secret_binding.h"
 #include "transforms/stream_transforms.h"
 
 namespace tavro {
@@ -37,25 +38,29 @@ bool is_named(const std::string& account) { return !account.starts_with(kNobodyN
 
 }  // namespace
 
+SourceIdentity source_identity(const Store& store, const ConnectionSnapshot& snapshot) {
+    return {place_digest(snapshot.spec()), account_mark(store, snapshot)};
+}
+
+bool is_other_source(const SourceIdentity& a, const SourceIdentity& b) {
+    return a.place != b.place || (a.account != b.account && is_named(a.account) && is_named(b.account));
+}
+
 // A stream's cursor and state hold for what it reads, and nobody who changes that has to forget them. So whatever else
 // comes to decide which records a run gets, or what rows they become, joins this. (Progress.*)
 ReadIdentity read_identity(const Store& store, const ConnectionSnapshot& snapshot, const StreamSpec& stream) {
-    return {source_digest(snapshot.spec()), account_mark(store, snapshot), form_digest(stream),
-            stores_keyed_values(stream)};
+    return {source_identity(store, snapshot), form_digest(stream), stores_keyed_values(stream)};
 }
 
-std::string source_digest(const ConnectorSpec& spec) {
-    return digest_of(Json::array({or_null(spec.base_url), or_null(spec.mcp_url), *spec.client_headers}));
+std::string place_digest(const ConnectorSpec& spec) {
+    return digest_of(Json::array({or_null(spec.base_url), or_null(spec.mcp_url), *spec.client_headers})) +
+           digest_of(Json::array({sign_in_request(spec), spec.auth.token_path}));
 }
 
 std::string form_digest(const StreamSpec& stream) {
     return digest_of(Json::array({stream.code, *stream.paths, stream.types, *stream.transform, stream.key_columns,
                                   or_null(stream.incremental.cursor_field), or_null(stream.created_at),
                                   or_null(stream.updated_at), or_null(stream.deleted_flag), stream.raw}));
-}
-
-bool is_other_source(const ReadIdentity& a, const ReadIdentity& b) {
-    return a.source != b.source || (a.account != b.account && is_named(a.account) && is_named(b.account));
 }
 
 }  // namespace tavro

@@ -6,9 +6,6 @@
 
 namespace tavro {
 
-namespace {
-
-// What says how the secrets travel apart from the provider's own requests; null when they do not.
 Json sign_in_request(const ConnectorSpec& spec) {
     const auto& auth = spec.auth;
     const auto kind = sign_in_kind(spec);
@@ -23,6 +20,8 @@ Json sign_in_request(const ConnectorSpec& spec) {
     return Json::array(
         {"oauth2", auth.grant, auth.token_url, auth.client_id_secret, auth.client_secret_secret, scopes});
 }
+
+namespace {
 
 Json places_of_secrets(const ConnectorSpec& spec) {
     // Code may only read at a web API, but each request to an MCP server is a POST to its very address.

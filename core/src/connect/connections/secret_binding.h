@@ -4,6 +4,10 @@
 
 namespace tavro {
 
+// What a definition says of the request that signs in: where the secrets travel apart from the provider's own requests,
+// and what goes with them. Null when they do not.
+Json sign_in_request(const ConnectorSpec& spec);
+
 // Secrets are bound to the places that they were entered for, because whoever may change a definition must not learn
 // or misuse them. True when the changed definition differs from the stored one in
 // - the scheme, host or port of a web API, or anything in the address of an MCP server,

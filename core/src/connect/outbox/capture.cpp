@@ -289,9 +289,10 @@ class TableCapture {
     CapturedEntry outbox_insert(OutboxOp op, const RowKey& key, const OutboxPayload& payload) {
         sql_.run(
             "INSERT INTO _tavro_outbox(table_name,connector,stream,connection,op,row_key,payload,idempotency_key,"
-            "requested_by,approved_by,handler_hash) VALUES(?,?,?,?,?,?,?,?,?,?,?)",
+            "requested_by,approved_by,handler_hash,made_for) VALUES(?,?,?,?,?,?,?,?,?,?,?,?)",
             table_, binding_.connector, binding_.stream, key.connection, op_word(op), key.text(), payload.text(),
-            new_idempotency_key(), sight_.person().email, binding_.enabled_by, stream_.handler_hash);
+            new_idempotency_key(), sight_.person().email, binding_.enabled_by, stream_.handler_hash,
+            stream_.made_for(key.connection));
         return captured(sql_.db().last_insert_id(), op, key);
     }
 

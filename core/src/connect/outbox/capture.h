@@ -21,6 +21,7 @@ struct WritebackStream {
     std::vector<std::string> writable;
     std::string handler_hash;
     std::vector<std::string> connections;
+    std::function<std::string(const std::string& connection)> made_for;  // what the entry of a change notes
 };
 using WritebackStreamLookup = std::function<WritebackStream(db::Connection&, const WritebackTable&)>;
 

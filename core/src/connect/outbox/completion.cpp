@@ -151,8 +151,9 @@ void queue_missing_changes(db::Connection& db, const OutboxEntry& entry, const s
     set_sync_state(sql, table, row->key, SyncState::pending_update);
     db.run(
         "INSERT INTO _tavro_outbox(table_name,connector,stream,connection,op,row_key,payload,idempotency_key,"
-        "requested_by,joined_by,approved_by,handler_hash) "
-        "SELECT table_name,connector,stream,connection,'update',?,?,?,requested_by,joined_by,approved_by,handler_hash "
+        "requested_by,joined_by,approved_by,handler_hash,made_for) "
+        "SELECT table_name,connector,stream,connection,'update',?,?,?,requested_by,joined_by,approved_by,handler_hash,"
+        "made_for "
         "FROM _tavro_outbox WHERE id=?",
         row->key.text(), payload_of_rest(entry, changes, row->key.source_id, shown).text(), new_idempotency_key(),
         entry.id);

@@ -14,6 +14,8 @@
 //   queued -> sending -> done          sending -> queued    another try is left, or the send was interrupted
 //   queued, failed -> cancelled        sending -> failed    also from queued, when a run finds a conflict
 //   failed -> queued                   somebody retries it, or changes the row again
+//   queued -> failed                   it is set aside: its connection leads to another server or account than it was
+//                                      made for (outbox/set_aside.h)
 namespace tavro {
 
 enum class OutboxOp { create, update };
@@ -25,7 +27,7 @@ enum class OutboxStatus { queued, sending, done, failed, cancelled };
 std::string_view status_word(OutboxStatus status);
 
 // An error that holds no word of the provider or of a handler, and what happened.
-enum class OwnError { conflict, not_enabled, cancelled };
+enum class OwnError { conflict, not_enabled, cancelled, other_source };
 std::string_view error_word(OwnError error);
 // Absent for a word that is none, as for NULL.
 std::optional<OwnError> own_error(std::string_view word);
@@ -45,11 +47,13 @@ struct OutboxEntry {
     OutboxStatus status;
     std::optional<std::string> error;
     std::optional<OwnError> own_error;  // what the error is, when it is our own
-    bool was_sent;  // a send was started at some time, so the provider may have acted on the idempotency key
+    bool was_sent;         // a send was started at some time, so the provider may have acted on the idempotency key
+    std::string made_for;  // as `connections/made_for.h` notes it
 };
 
 std::optional<OutboxEntry> read_outbox_entry(db::Connection& db, std::int64_t id);
-// The row's entry that is queued, being sent or failed.
+// The row's entry that is queued, being sent or failed. A change that was set aside no longer holds the row of its
+// record.
 std::optional<OutboxEntry> waiting_outbox_entry(db::StatementCache& sql, std::string_view table, const RowKey& row);
 
 // The same for all rows of a table, in the outbox of the attached database `schema`.

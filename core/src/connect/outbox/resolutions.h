@@ -7,6 +7,7 @@
 
 #include "base/json.h"
 #include "db/connection.h"
+#include "outbox/entry.h"
 
 // What people and agents do with an entry that waits or failed. Each checks the entry's status, changes entry and row
 // in the caller's transaction, and gives the answer. None checks a right.
@@ -14,6 +15,9 @@ namespace tavro {
 
 // The refusal of an entry that does not exist, or not for the caller.
 std::string no_entry_text(std::int64_t id);
+
+// Refuses a change that was set aside: a person decides on all of its connection at once.
+void refuse_set_aside(const OutboxEntry& entry);
 
 // An agent's retry. It refuses a conflict, and the entry keeps its error text while it waits.
 Json retry_entry(db::Connection& db, std::int64_t id);
@@ -29,6 +33,12 @@ Json requeue_entry(db::Connection& db, std::int64_t id, Requeue how);
 // conflict recorded one: the run that found the conflict may be the last to bring that version.
 Json cancel_entry(db::Connection& db, std::int64_t id, std::string_view person);
 
+// A person says that a change which was set aside (outbox/set_aside.h) is meant for the server and account to which its
+// connection leads now, which the entry notes already. It is written into the row that has the record's ID there, and
+// waits to be sent like any other. A column that somebody has changed since keeps the later value. Gives why the change
+// stays aside, if it does.
+std::optional<std::string> take_up_entry(db::Connection& db, OutboxEntry entry);
+
 // Makes due what waits for a later try on one connection, or on all of the connector.
 void hasten_outbox_entries(db::Connection& db, std::string_view connector,
                            std::optional<std::string_view> connection = {});
@@ -37,9 +47,9 @@ void hasten_outbox_entries(db::Connection& db, std::string_view connector,
 // undone in the copy: nothing would ever send them, and no run touches a row that waits.
 void undo_changes_waiting_in(db::Connection& db, std::string_view schema, std::string_view table);
 
-// For a table that becomes a stream's, or is imported, or that no stream names any more. What still waits under its name
-// was made on the rows of an earlier table: a retry or a cancel of it would write into rows that it knows nothing of.
-// The entries then read "cancelled by <cause>".
+// For a table that becomes a stream's, or is imported, or that no stream names any more. What still waits under its
+// name was made on the rows of an earlier table: a retry or a cancel of it would write into rows that it knows nothing
+// of. The entries then read "cancelled by <cause>".
 void cancel_entries_of_earlier_table(db::Connection& db, std::string_view table, std::string_view cause);
 
 }  // namespace tavro

@@ -4,10 +4,12 @@
 #include <spdlog/spdlog.h>
 
 #include "base/text.h"
+#include "db/sql.h"
 #include "db/stored_times.h"
 #include "outbox/arrivals.h"
 #include "outbox/completion.h"
 #include "outbox/conflicts.h"
+#include "outbox/set_aside.h"
 
 namespace tavro {
 
@@ -34,7 +36,7 @@ std::string first_of_queue(const std::string& condition) {
 // The first due entry of each queue whose name lies between two texts, without those of a JSON list. It steps from one
 // queue to the next, so it takes no longer where many entries wait.
 const std::string kFirstOfQueues = fmt::format(
-    "WITH RECURSIVE waiting(queue, id, next_at) AS "
+    "WITH RECURSIVE waiting(queue, id, next_at) AS NOT MATERIALIZED "
     "(SELECT {}, id, next_at FROM _tavro_outbox INDEXED BY _tavro_outbox_queues WHERE status='queued'), "
     "queues(name) AS (SELECT min(queue) FROM waiting WHERE queue>?1 AND queue<?2 UNION ALL "
     "SELECT (SELECT min(queue) FROM waiting WHERE queue>name AND queue<?2) FROM queues WHERE name IS NOT NULL) "
@@ -42,10 +44,8 @@ const std::string kFirstOfQueues = fmt::format(
     "FROM queues JOIN _tavro_outbox ON id=coalesce({}, {}) ORDER BY next_at, id",
     kQueue, first_of_queue(sql::has_come("next_at")), first_of_queue(sql::lies_too_far_ahead("next_at", kLongestWait)));
 
-// A damaged page can keep the index from being made (store/schema.cpp), and the other changes are sent all the same.
 std::string first_of_queues(db::Connection& db) {
-    if (db.count("SELECT count(*) FROM sqlite_master WHERE name='_tavro_outbox_queues'") > 0) return kFirstOfQueues;
-    return replace_all(kFirstOfQueues, "INDEXED BY _tavro_outbox_queues", "");
+    return sql::by_index_if_made(db, kFirstOfQueues, "_tavro_outbox_queues");
 }
 
 // Absent for an entry that cannot be understood, such as one of a later version. It fails, or it would hold up its line
@@ -154,6 +154,12 @@ bool finish_entry(Store& store, const OutboxEntry& entry, const std::string& pro
     return with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
         return !is_being_sent(db, entry) ||
                complete_entry(db, entry, provider_id, values, std::string(first_chars(remark, kLongestError)));
+    });
+}
+
+void finish_entry_elsewhere(Store& store, const OutboxEntry& entry, const std::string& provider_id) {
+    with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
+        if (is_being_sent(db, entry)) complete_entry_elsewhere(db, entry, provider_id);
     });
 }
 

@@ -56,6 +56,9 @@ void save_entry_payload(Store& store, const OutboxEntry& entry);
 bool finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values,
                   const std::string& remark);
 
+// As `complete_entry_elsewhere`.
+void finish_entry_elsewhere(Store& store, const OutboxEntry& entry, const std::string& provider_id);
+
 // The connection of an entry that is being sent cannot be used before a person acts. This entry and all others that are
 // due for the connection tell what to do and wait, until `hasten_outbox_entries` or for an hour. The send does not
 // count.

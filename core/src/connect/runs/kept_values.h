@@ -3,36 +3,50 @@
 #include <string>
 #include <vector>
 
+#include "connections/stream_progress.h"
 #include "policy/caller.h"
 #include "runs/record_mapping.h"
 #include "runs/sealed_rows.h"
 
 namespace tavro {
 
-// A service that renames a field leaves it out of every record, and the rows would lose all values of its column. So
-// where many rows have a value, they keep it until one record of the run has the field. From then on a record without
-// it has no value, which many services tell in this way.
+// A field that no record of a run has is empty in all of them, or the service has renamed it or lost it for a day. The
+// records tell: one that was not edited since cannot have lost a value. Where it lacks one that its row has, the field
+// is gone, and all rows keep what they have in that column. So they do in one that people write, while no record has
+// ever had its field.
 class KeptValues {
   public:
-    // A run that reads all records finds such columns itself. For any other they are `known`, since a few changed
-    // records may well have no value. What the references name must outlive this.
-    KeptValues(const Caller& caller, const StreamRun& run, bool reads_all, std::vector<std::string> known);
+    // What the references name must outlive this.
+    KeptValues(const Caller& caller, const StreamRun& run, const StreamProgress& before);
 
     // Takes the columns out of the rows that are about to be written. `unseen` are those whose field no record of the
     // run has had so far.
     void leave_out(const std::vector<const MappedColumn*>& unseen, std::vector<Json>& rows);
 
-    // After the last row: the columns whose field no record has.
-    std::vector<std::string> absent_fields();
+    // After the last row: the columns whose field is gone.
+    std::vector<std::string> absent_fields() const { return given_columns(/*kept=*/true); }
+    // Whether all that came are edited records without a field that each other row has. Only a run that reads
+    // everything can tell whether it is gone.
+    bool is_unsure() const;
 
   private:
-    void empty(const std::vector<std::string>& columns);
+    struct Column {
+        std::string name;
+        bool was_given = true;    // by earlier runs
+        bool is_foreign = false;  // rows have values of another source, or clear ones from before it got a transform
+        bool is_kept = false;
+    };
+
+    void look(const std::vector<const MappedColumn*>& unseen);
+    void find_gone(const std::vector<Json>& rows);
+    bool has_foreign_value(const MappedColumn& column) const;
+    std::vector<std::string> given_columns(bool kept) const;
 
     const Caller& caller_;
     const StreamRun& run_;
-    bool must_look_;
-    const bool reads_all_;
-    std::vector<std::string> columns_;
+    const StreamProgress& before_;
+    bool must_look_ = true;
+    std::vector<Column> columns_;  // those that no record of the run has had so far
 };
 
 }  // namespace tavro

@@ -71,11 +71,6 @@ ToolFields::ToolFields(std::string tool, const std::vector<ToolColumn>& stored)
     for (const auto& column : stored) add_column(column);
 }
 
-void ToolFields::forget_records() {
-    records_.clear();
-    earlier_.clear();
-}
-
 void ToolFields::add(std::span<const std::string> page) {
     std::vector<std::size_t> hashes;
     for (const auto& text : page) {

@@ -39,8 +39,6 @@ class ToolFields {
 
     // The records of one page, as JSON texts. One that an earlier page had too is passed over: it has moved there.
     void add(std::span<const std::string> page);
-    // The list is read from its beginning once more.
-    void forget_records();
 
     // First the stored ones, whatever their fields hold by now. Then one for each further field that is simple where it
     // has a value, or that has none yet. Their types follow from the values.

@@ -11,6 +11,7 @@
 #include "base/time.h"
 #include "catalog/row_refusal.h"
 #include "connections/failures.h"
+#include "connections/made_for.h"
 #include "connectors/owned_tables.h"
 #include "outbox/conflicts.h"
 #include "outbox/same_value.h"
@@ -41,6 +42,12 @@ class NotEnabled : public Error {
     using Error::Error;
 };
 
+// The entry was made for another server or account than its connection leads to.
+class MadeForAnother : public Error {
+  public:
+    using Error::Error;
+};
+
 // The provider has acted on the entry, and still shows an old value: a copy may lag behind.
 class NotShownYet : public Error {
   public:
@@ -54,6 +61,8 @@ HandlerPlan approved_plan(Store& store, const OutboxEntry& entry) {
     const db::Transaction one_moment(*db);
     const auto snapshot = read_connection(*db, entry.connector, entry.connection);
     if (is_detached(*db, snapshot.spec())) throw NotEnabled(detached_sentence(entry.connector));
+    if (const auto now = made_for(store, snapshot); is_made_for_another(entry.made_for, now))
+        throw MadeForAnother(set_aside_text(entry.made_for, now));
     auto plan = plan_handlers(store, *db, snapshot, entry.stream);
     const auto bindings = writeback_tables(*db);
     const auto binding = bindings.find(entry.table_name);
@@ -377,9 +386,12 @@ class Delivery {
     }
 
     void end(const std::string& provider_id, const Json& values, const std::string& remark = {}) const {
-        bool done = false;
+        bool done = true;
         try {
-            keep(stop_, [&] { done = finish_entry(store_, entry_, provider_id, values, remark); });
+            keep(stop_, [&] {
+                if (has_left_its_source(store_, entry_)) return finish_entry_elsewhere(store_, entry_, provider_id);
+                done = finish_entry(store_, entry_, provider_id, values, remark);
+            });
         } catch (const db::Error& error) {
             // The provider has the changes, so the entry must not come back by itself.
             throw Error(refused_value(*store_reader(store_), entry_.table_name, values).value_or(error.what()));
@@ -433,6 +445,11 @@ std::optional<std::chrono::milliseconds> deliver_entry(Providers& providers, Sto
                                   backoff_after(providers.settings.first_write_delay, entry.attempts));
             });
         }
+    } catch (const MadeForAnother& refusal) {
+        end([&] {
+            put_off(store, entry, refusal.what(), {});
+            set_aside_changes_for_others(store);
+        });
     } catch (const NotEnabled& refusal) {
         end([&] { fail_entry(store, entry, refusal.what(), OwnError::not_enabled); });
     } catch (const std::exception& error) {

@@ -8,12 +8,15 @@
 #include "base/json_view.h"
 #include "catalog/stream_tables.h"
 #include "catalog/visible.h"
+#include "connections/made_for.h"
 #include "db/newest_ids.h"
 #include "db/statement_cache.h"
+#include "outbox/bindings.h"
 #include "outbox/capture.h"
 #include "outbox/conflicts.h"
 #include "outbox/entry.h"
 #include "outbox/resolutions.h"
+#include "outbox/set_aside.h"
 #include "writeback/delivery.h"
 
 namespace tavro {
@@ -175,6 +178,46 @@ Json change_by_agent(const Caller& caller, std::int64_t id, std::string_view too
                         });
 }
 
+// The entries that were set aside on a connection and that the caller sees in the console.
+std::vector<OutboxEntry> seen_entries_set_aside(db::Connection& db, const Caller& caller, std::string_view connector,
+                                                std::string_view connection) {
+    const ConsoleEntries seen(db, caller);
+    std::vector<OutboxEntry> entries;
+    for (const auto id : entries_set_aside(db, connector, connection)) {
+        auto entry = read_outbox_entry(db, id).value();
+        if (seen.show(id, entry.table_name, entry.requested_by)) entries.push_back(std::move(entry));
+    }
+    return entries;
+}
+
+// Gives why the change stays aside, if it does.
+std::optional<std::string> send_here(Store& store, db::Connection& db, OutboxEntry entry, const std::string& now) {
+    entry.made_for = now;
+    try {
+        check_can_be_sent(store, entry);
+    } catch (const db::Error&) {
+        throw;
+    } catch (const Error& refusal) {
+        return refusal.what();
+    }
+    return take_up_entry(db, std::move(entry));
+}
+
+// The entries are those of one connection.
+Json send_here(Store& store, db::Connection& db, const std::vector<OutboxEntry>& entries) {
+    std::size_t left = 0;
+    std::optional<std::string> reason;
+    for (const auto& entry : entries) {
+        const auto now = made_for(store, read_connection(db, entry.connector, entry.connection));
+        const auto why = send_here(store, db, entry, now);
+        if (!why) continue;
+        keep_aside(db, entry.id, fmt::format("{}. Not sent yet: {}", set_aside_text(entry.made_for, now), *why));
+        reason = why;
+        ++left;
+    }
+    return {{"decided", entries.size() - left}, {"left", left}, {"reason", or_null(reason)}};
+}
+
 }  // namespace
 
 std::optional<std::string> only_requester(const Sight& sight) {
@@ -207,8 +250,10 @@ Json outbox_retry(const Caller& caller, std::int64_t id) {
 }
 
 Json outbox_cancel(const Caller& caller, std::int64_t id) {
-    return change_by_agent(caller, id, "outbox_cancel",
-                           [&](db::Connection& db, auto&) { return cancel_entry(db, id, caller.person.email); });
+    return change_by_agent(caller, id, "outbox_cancel", [&](db::Connection& db, const OutboxEntry& entry) {
+        refuse_set_aside(entry);
+        return cancel_entry(db, id, caller.person.email);
+    });
 }
 
 Json outbox_resolve(const Caller& caller, std::int64_t id, std::string_view action) {
@@ -224,6 +269,30 @@ Json outbox_resolve(const Caller& caller, std::int64_t id, std::string_view acti
             if (action == "take_theirs" || action == "cancel") return cancel_entry(db, id, caller.person.email);
             throw Error(fmt::format("action '{}' unknown: retry | keep_mine | take_theirs | cancel", action));
         });
+}
+
+std::size_t changes_to_decide(const Caller& caller, std::string_view connector, std::string_view connection) {
+    auto db = store_reader(caller.store);
+    return std::ranges::count_if(seen_entries_set_aside(*db, caller, connector, connection),
+                                 [&](const OutboxEntry& entry) {
+                                     return writeback_is_enabled(*db, {entry.connector, entry.stream});
+                                 });
+}
+
+Json decide_changes(const Caller& caller, std::string_view connector, std::string_view connection,
+                    std::string_view action) {
+    require_right(caller.person, "push");
+    if (action != "send" && action != "cancel") throw Error(fmt::format("action '{}' unknown: send | cancel", action));
+    const auto& person = caller.person.email;
+    Json answer = with_writer(caller.store, person, [&](db::Connection& db) -> Json {
+        const auto entries = seen_entries_set_aside(db, caller, connector, connection);
+        if (action == "send") return send_here(caller.store, db, entries);
+        for (const auto& entry : entries) cancel_entry(db, entry.id, person);
+        return {{"decided", entries.size()}, {"left", 0}, {"reason", nullptr}};
+    });
+    record_audit(caller.store, person, "outbox_decide", "ok",
+                 fmt::format("{} in {}/{}", action, connector, connection));
+    return answer;
 }
 
 }  // namespace tavro

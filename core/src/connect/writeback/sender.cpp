@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "connections/made_for.h"
 #include "provider/providers.h"
 #include "writeback/delivery.h"
 
@@ -34,6 +35,7 @@ std::int64_t rate_per_minute(Store& store, const std::string& connector_name, co
 
 void OutboxSender::tick(Store& store) try {
     if (stop_.stop_requested()) return;
+    set_aside_changes_for_others(store);
     for (const auto& line : due_outbox_lines(store)) start(store, line);
 } catch (const std::exception& error) {
     spdlog::error("the outbox of workspace '{}': {}", store.workspace(), error.what());

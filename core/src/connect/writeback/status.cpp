@@ -157,7 +157,9 @@ void add_newest_entries(Json& entries, db::Connection& db, const ConsoleEntries&
         entry["yours"] = written_values(payload.latest);
         const bool in_conflict = payload.theirs && own_error(row.view(10)) == OwnError::conflict;
         entry["provider"] = in_conflict ? conflicting_values(payload) : Json();
-        entry["source_id"] = parse_row_key(row.view(6)).source_id;
+        const auto [source_id, connection] = parse_row_key(row.view(6));
+        entry["source_id"] = source_id;
+        entry["connection"] = connection;
         entry["written"] = written_columns(payload, row.view(5) == op_word(OutboxOp::create), in_conflict);
         entry["is_deleted_there"] = in_conflict && !member(payload.theirs->deletion, "_source_deleted_at").is_null();
         entries.push_back(std::move(entry));

@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "catalog/row_refusal.h"
+#include "connections/made_for.h"
 #include "db/sql.h"
 #include "definitions/connector.h"
 #include "guard/agent_write.h"
@@ -26,14 +27,16 @@ constexpr std::string_view kNext =
     "failed / conflict) and _sync_error";
 
 // Gives the table's stream.
-StreamSpec check_upsert(db::Connection& db, const Sight& sight, const RowWrite& write, const WritebackTable& binding) {
+StreamSpec check_upsert(db::Connection& db, const Caller& caller, const RowWrite& write,
+                        const WritebackTable& binding) {
+    const Sight& sight = caller.sight();
     require_right(sight.person(), "write");
     if (const auto refusal = seal_guard(db, std::nullopt, sight.person().may("push")).refusal(write.table, "UPSERT"))
         throw Error(*refusal);
     refuse_deciding_table(sight, write.table);
     if (write.rows.empty() || write.rows.size() > kMostRows)
         throw Error("1 to 200 rows per call on a write-back table (each one becomes a request to the provider)");
-    auto stream = writeback_stream(db, binding).shape;
+    auto stream = writeback_stream(caller.store, db, binding).shape;
     if (!sees_key_columns(sight, stream)) throw Error(fmt::format("table '{}' unknown for you", write.table));
     const auto is_key = [&](const std::string& column) { return contains(stream.key_columns, column); };
     if (write.key_columns.empty() || !std::ranges::all_of(write.key_columns, is_key)) {
@@ -251,6 +254,16 @@ void add_entries(const std::vector<CapturedEntry>& entries, Json& answer) {
     answer["next"] = kNext;
 }
 
+// The blind writes are those that the call has made by then.
+WritebackCapture capture_for(const Store& store, const std::vector<BlindWrite>& blind_writes) {
+    return [&](db::Connection& db, const Sight& sight, std::int64_t last_history_id, Json& answer) {
+        const auto stream_of = [&](db::Connection& reader, const WritebackTable& binding) {
+            return writeback_stream(store, reader, binding);
+        };
+        add_entries(capture_row_changes(db, sight, last_history_id, stream_of, blind_writes), answer);
+    };
+}
+
 }  // namespace
 
 std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write) {
@@ -260,15 +273,14 @@ std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write
     if (binding == bindings.end()) return std::nullopt;
     const Sight& sight = caller.sight();
     if (!sight.sees(write.table)) return std::nullopt;
-    const auto stream = check_upsert(*reader, sight, write, binding->second);
+    set_aside_changes_for_others(caller.store);
+    const auto stream = check_upsert(*reader, caller, write, binding->second);
     const auto visible = visible_columns(*reader, sight, write.table);
     const auto ids = ids_of_records(*reader, stream, write.rows);
 
     std::vector<BlindWrite> blind_writes;
-    const auto capture = [&](db::Connection& db, const Sight&, std::int64_t last_history_id, Json& answer) {
-        add_entries(capture_row_changes(db, sight, last_history_id, writeback_stream, blind_writes), answer);
-    };
-    return agent_write(caller.store, {.sight = sight, .capture = capture}, [&](db::Connection& db) -> Json {
+    const AgentWriter frame{.sight = sight, .capture = capture_for(caller.store, blind_writes)};
+    return agent_write(caller.store, frame, [&](db::Connection& db) -> Json {
         RecordWriter writer(caller, db, stream, visible, ids, blind_writes);
         std::set<std::string> met;
         std::vector<std::size_t> repeated;
@@ -282,8 +294,10 @@ std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write
     });
 }
 
-void capture_writeback_changes(db::Connection& db, const Sight& sight, std::int64_t last_history_id, Json& answer) {
-    add_entries(capture_row_changes(db, sight, last_history_id, writeback_stream, {}), answer);
+Json writeback_execute(const Caller& caller, std::string_view sql, const Json& parameters) {
+    set_aside_changes_for_others(caller.store);
+    const std::vector<BlindWrite> none;
+    return sql_execute(caller, sql, parameters, capture_for(caller.store, none));
 }
 
 }  // namespace tavro

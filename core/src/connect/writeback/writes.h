@@ -15,7 +15,7 @@ namespace tavro {
 // queued, or none. Absent when the person sees no write-back table of that name.
 std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write);
 
-// The WritebackCapture of `sql_execute`. It adds the entries to the answer, when there are any.
-void capture_writeback_changes(db::Connection& db, const Sight& sight, std::int64_t last_history_id, Json& answer);
+// The tool `sql_execute`. What it changes in write-back tables is queued, and its answer has the entries.
+Json writeback_execute(const Caller& caller, std::string_view sql, const Json& parameters);
 
 }  // namespace tavro

@@ -60,6 +60,12 @@ bool table_exists(db::Connection& db, std::string_view name) {
     return db.count("SELECT count(*) FROM sqlite_master WHERE type='table' AND name=?", name) > 0;
 }
 
+std::string by_index_if_made(db::Connection& db, std::string_view query, std::string_view index) {
+    if (db.count("SELECT count(*) FROM sqlite_master WHERE type='index' AND name=?", index) > 0)
+        return std::string(query);
+    return replace_all(query, fmt::format("INDEXED BY {}", index), "");
+}
+
 void check_object_name(std::string_view name, std::string_view kind) {
     if (!is_snake_case(name, 41) || name.starts_with("sqlite")) {
         throw Error(

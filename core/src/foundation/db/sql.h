@@ -34,6 +34,10 @@ std::vector<std::string> primary_key(std::vector<Column> columns);
 
 bool table_exists(db::Connection& db, std::string_view name);
 
+// The query, which names this index by INDEXED BY; without that where the index is lacking, since a damaged page can
+// keep it from being made (store/schema.cpp).
+std::string by_index_if_made(db::Connection& db, std::string_view query, std::string_view index);
+
 // Refuses with "<kind> '<name>' is invalid: ..." what may not name a table, a column, a view and so on. A table or view
 // named like one of SQLite's table functions would take its place in every statement of the system.
 void check_object_name(std::string_view name, std::string_view kind);

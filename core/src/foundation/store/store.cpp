@@ -223,7 +223,7 @@ class Store::Connections {
         for (const auto& put : store_.hooks_.at_opening) {
             try {
                 db::Transaction transaction(writer_);
-                put(writer_);
+                put(store_, writer_);
                 transaction.commit();
             } catch (const std::exception& error) {
                 spdlog::error("what an earlier process left in '{}' is not in order: {}", store_.workspace_,

@@ -36,7 +36,7 @@ struct StoreHooks {
     // Called on the writer when the workspace opens, each in a transaction of its own: they put in order what an
     // earlier build or an interrupted process left, and only a higher wing understands. If one fails, the workspace
     // opens all the same, and the next start tries again.
-    std::vector<std::function<void(db::Connection&)>> at_opening = {};
+    std::vector<std::function<void(const Store&, db::Connection&)>> at_opening = {};
     // The room for writes that free some. It outlives the store. None for a command that only runs once.
     DiskReserve* reserve = nullptr;
     // Called again and again while the opening brings the file up to date, which can take minutes.

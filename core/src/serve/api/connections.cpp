@@ -13,6 +13,7 @@
 #include "provider/oauth_sign_in.h"
 #include "runs/run_jobs.h"
 #include "sign_in/oauth_states.h"
+#include "writeback/outbox_tools.h"
 
 namespace tavro::api {
 
@@ -27,6 +28,14 @@ std::string connection_or_default(const RouteCall& call) {
 // Whoever renews a sign-in looks on, so the runs that waited for it do not wait for the scheduler's next tick too.
 void start_due_runs(WorkspaceCall& call) { run_due_schedules(call.server.run_services(), call.caller.store); }
 
+// Whoever enters another key is asked what becomes of the changes that wait since the one before. Without an answer
+// they go on waiting.
+void add_changes_to_decide(const WorkspaceCall& call, Json& answer) {
+    const JsonView saved = answer;
+    const auto count = changes_to_decide(call.caller, saved.text("connector"), saved.text("connection"));
+    if (count > 0) answer["changes_to_decide"] = count;
+}
+
 Json save(WorkspaceCall& call) {
     const auto connector = call.body.text("connector");
     const ConnectionForm form{call.body.maybe_text("connection"), call.body.text("label"), call.body.object("values")};
@@ -34,6 +43,7 @@ Json save(WorkspaceCall& call) {
     if (!form.values.empty()) {
         builder_secrets_stored(call.caller.store, call.server.builder_signal, connector);
         start_due_runs(call);
+        add_changes_to_decide(call, answer);
     }
     return answer;
 }
@@ -42,6 +52,7 @@ Json save_secrets(WorkspaceCall& call, const std::string& connector, const std::
     Json answer = connector_secrets_set(tokens(call), call.caller, connector, connection, call.body.object("values"));
     builder_secrets_stored(call.caller.store, call.server.builder_signal, connector);
     start_due_runs(call);
+    add_changes_to_decide(call, answer);
     return answer;
 }
 

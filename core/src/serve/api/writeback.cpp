@@ -24,4 +24,11 @@ Answer outbox_action(WorkspaceCall& call) {
     });
 }
 
+Answer outbox_decision(WorkspaceCall& call) {
+    return decision(call, "console_outbox_decide", [&](const Caller& decider) {
+        return decide_changes(decider, call.body.text("connector"), call.body.text("connection"),
+                              call.body.text("action"));
+    });
+}
+
 }  // namespace tavro::api

@@ -8,5 +8,6 @@ namespace tavro::api {
 Answer writeback_page(WorkspaceCall& call);
 Answer writeback_switch(WorkspaceCall& call);
 Answer outbox_action(WorkspaceCall& call);
+Answer outbox_decision(WorkspaceCall& call);
 
 }  // namespace tavro::api

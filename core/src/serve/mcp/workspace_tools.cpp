@@ -34,7 +34,7 @@ Json send_feedback(const Caller& caller, std::string_view message, std::string_v
 }
 
 Json execute_sql(ToolCall& call) {
-    return sql_execute(call.caller, call.args.text("sql"), call.args.list("params"), capture_writeback_changes);
+    return writeback_execute(call.caller, call.args.text("sql"), call.args.list("params"));
 }
 
 TableDefinition table_definition(JsonView args) {

@@ -91,6 +91,7 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/admin/writeback", admin(managers, "writeback"), writeback_page},
         {"PUT", "/admin/writeback/{connector}/{stream}", self_audited_admin(managers, "writeback_set"), writeback_switch, {.body = json}},
         {"POST", "/admin/outbox/{id:integer}/{action}", self_audited_admin(managers, "outbox"), outbox_action, {.body = json}},
+        {"POST", "/admin/outbox/set_aside", self_audited_admin(managers, "outbox_set_aside"), outbox_decision, {.body = json}},
         {"GET", "/admin/mcp/catalog", admin(readers, "mcp_catalog"), mcp_catalog, {.failure = server_error}},
         {"POST", "/admin/mcp/probe", admin(managers, "mcp_probe"), mcp_probe, {.body = json}},
         {"POST", "/admin/mcp/review", audited_admin(managers, "mcp_review"), mcp_review, {.body = json}},

@@ -1,5 +1,6 @@
 #include "state/server_state.h"
 
+#include "connections/made_for.h"
 #include "connections/schedules.h"
 #include "connectors/code_authors.h"
 #include "connectors/write_approvals.h"
@@ -22,8 +23,17 @@ StoreHooks store_hooks(std::stop_token stop, DiskReserve& reserve, std::function
         db::stop_limited_statements(db, stop);
     };
     hooks.after_schema_change = recheck_active_policies;
-    hooks.at_opening = {[masks = hooks.script_masks](db::Connection& db) { owe_first_checks(db, *masks); },
-                        renew_write_approvals, record_code_authors, close_interrupted_runs, resume_schedules};
+    const auto on_database = [](void (*put)(db::Connection&)) {
+        return [put](const Store&, db::Connection& db) { put(db); };
+    };
+    hooks.at_opening = {
+        [masks = hooks.script_masks](const Store&, db::Connection& db) { owe_first_checks(db, *masks); },
+        on_database(renew_write_approvals),
+        on_database(record_code_authors),
+        on_database(close_interrupted_runs),
+        on_database(resume_schedules),
+        [](const Store& store, db::Connection& db) { set_aside_changes_for_others(store, db); },
+    };
     return hooks;
 }
 

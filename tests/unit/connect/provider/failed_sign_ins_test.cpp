@@ -246,6 +246,9 @@ TEST_F(RefusedSecrets, APasswordIsSentOnceAndEverythingWaitsForANewOne) {
 
     renew();
     tick();
+    EXPECT_EQ(entries(), "failed failed") << "it may be the key of another account";
+    decide_changes(Caller::administrator(store, "boss"), "crm", "default", "send");
+    tick();
     EXPECT_EQ(entries(), "done done");
 }
 
@@ -300,6 +303,9 @@ TEST_F(RefusedSecrets, AChangeWhoseKeyIsRefusedWaitsAndReadsGoOn) {
     EXPECT_EQ(member(call("connector_call", {{"connector", "crm"}, {"path", "/items"}}), "status"), 401);
 
     renew();
+    tick();
+    EXPECT_EQ(entries(), "failed failed") << "it may be the key of another account";
+    decide_changes(Caller::administrator(store, "boss"), "crm", "default", "send");
     tick();
     EXPECT_EQ(entries(), "done done");
 }

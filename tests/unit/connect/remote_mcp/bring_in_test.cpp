@@ -144,8 +144,10 @@ TEST_F(McpBringIn, TheTableHoldsWhatTheServerHoldsWhateverTheFormOfItsList) {
         records.erase(1);
         records[1]["name"] = "C";
         records.push_back({{"id", 8}, {"name", "h"}});
-        const Json run = call("connector_run", {{"connector", kConnector}, {"stream", tool}, {"dry_run", false}});
-        EXPECT_EQ(members(run, {"status", "complete"}), json_text({"ok", listing.is_complete}));
+        for (int i = 0; i < 2; ++i) {
+            const Json run = call("connector_run", {{"connector", kConnector}, {"stream", tool}, {"dry_run", false}});
+            EXPECT_EQ(members(run, {"status", "complete"}), json_text({"ok", listing.is_complete}));
+        }
         EXPECT_EQ(active(brought), listing.is_complete ? "1a 3C 4d 5e 6f 7g 8h" : "1a 2b 3C 4d 5e 6f 7g 8h");
         records = before;
     }

@@ -102,6 +102,38 @@ TEST_F(Progress, AnotherSourceReplacesTheRowsOfTheLastOne) {
     }
 }
 
+// One address and one user, for the company that the sign-in names.
+TEST_F(Progress, AnotherCompanyInTheSignInIsAnotherSource) {
+    provider.on("/login", [](const KeptRequest& request) {
+        return Reply::json({{"token", request.json().at("company")}});
+    });
+    records("/items", "demo") = some(0, 50, "demo", "2025-06");
+    records("/items", "acme") = some(0, 5, "acme", "2024-01");
+    const auto move_to = [&](const char* company) {
+        Json spec = json(R"({"secrets":[{"name":"user"},{"name":"password"}],
+                             "auth":{"kind":"login_exchange","secret":null,"token_path":"token","user_secret":"user",
+                                     "password_secret":"password","body":{"user":"{login}","key":"{password}"}}})");
+        spec["auth"]["login_url"] = provider.url("/login");
+        spec["auth"]["body"]["company"] = company;
+        define("if (ctx.dryRun) return; " + std::string(kPages), kIncremental, json_text(spec).c_str());
+        with_writer(store, "admin", [](db::Connection& db) {
+            connection_secrets_merge(db, "crm", "default", {{"user", "ana"}, {"password", "secret"}});
+        });
+        ASSERT_EQ(member(dry_run(), "status"), "ok");
+    };
+    move_to("demo");
+    read();
+    EXPECT_EQ(live(), "demo,50");
+    // As an earlier release has noted it.
+    execute("UPDATE _tavro_stream_reads SET source=substr(source,1,64)");
+    provider.forget_requests();
+    read();
+    EXPECT_NE(provider.requests("/items")[0].parameter("since"), "") << "nobody reads anew after an upgrade";
+    move_to("acme");
+    read();
+    EXPECT_EQ(live(), "acme,5");
+}
+
 TEST_F(Progress, AnotherAccountIsReadFromItsStart) {
     records() = some(0, 50, "first", "2025-06");
     records("/items", "other token") = some(0, 5, "second", "2024-01");
@@ -263,6 +295,141 @@ TEST_F(Progress, AColumnThatGetsAnotherFieldKeepsNoValueOfTheEarlierOne) {
     EXPECT_EQ(live(), "null,45 b,5");
 }
 
+// Whether or not a run falls into that day which reads everything, and some records never have it.
+TEST_F(Progress, AFieldThatWasMissingForADayIsReadAgainEverywhere) {
+    for (const bool reads_everything : {true, false}) {
+        records() = some(0, 40, "a", "2024-01");
+        for (int i = 0; i < 39; i += 4) records()[i].erase("size");
+        connect();
+        use(kPages);
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), R"(["ok"])");
+        auto today = records();
+        for (auto& record : records()) record.erase("size");
+        if (reads_everything) use(std::string(kPages) + ";");
+        for (const int id : {3, 5}) {
+            records()[id]["at"] = today[id]["at"] = fmt::format("2024-02-0{}T10:00:00Z", id);
+            today[id]["size"] = 1000;
+            EXPECT_EQ(read(), R"(["partial"])");
+        }
+        EXPECT_EQ(rows("SELECT count(size), max(size) FROM items"), "30,39");
+        records() = today;
+        records()[6]["at"] = "2024-03-01T10:00:00Z";
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(read(), R"(["ok"])");
+        EXPECT_EQ(rows("SELECT count(size), sum(size=1000) FROM items"), "30,2");
+        provider.forget_requests();
+        EXPECT_EQ(read(), R"(["ok"])");
+        EXPECT_NE(provider.requests()[0].parameter("since"), "") << "only once";
+    }
+}
+
+// Each run brings edited records alone, so none of them shows that the others still have the field.
+TEST_F(Progress, AFieldThatOnlyEditedRecordsLackIsLookedForInAll) {
+    records() = some(0, 40, "a", "2024-01");
+    connect();
+    use(kPages);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), R"(["ok"])");
+    for (auto& record : records()) record.erase("size");
+    records()[39]["at"] = "2024-02-01T10:00:00Z";
+    EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(read(), R"(["partial"])");
+    EXPECT_EQ(rows("SELECT count(size) FROM items"), "39");
+}
+
+// An earlier release has noted nothing of the fields, and the first run of a long reading meets none that has it.
+TEST_F(Progress, AFieldOfTheLastRecordsAloneComesToRest) {
+    records() = some(0, 60, "a", "2024-01");
+    for (int i = 0; i < 35; ++i) records()[i].erase("size");
+    connect();
+    const std::string slices = R"js(
+        const records = ctx.http.get('/items', {page: 1, since: ctx.cursor}).json;
+        ctx.emit(records.slice(0, 30));
+        if (records.length > 30) ctx.moreRecords('a backlog'))js";
+    use(slices);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(read(), R"(["ok"])");
+    execute("UPDATE _tavro_stream_reads SET fields=NULL");
+    use(slices + ";");
+    for (int i = 0; i < 5; ++i) read();
+    provider.forget_requests();
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(read(), R"(["ok"])");
+        EXPECT_NE(provider.requests()[i].parameter("since"), "");
+    }
+    EXPECT_EQ(rows("SELECT count(size) FROM items_active"), "25");
+}
+
+TEST_F(Progress, AFieldThatTheServiceLeavesOutWhenItIsEmptyKeepsNoValue) {
+    for (const char* stream : {R"({"mapping":{"at":"at","hold":"hold"},"updated_at":"at"})",
+                               R"({"mapping":{"at":"at","hold":"hold"},"updated_at":"at",
+                                   "incremental":{"cursor_field":"at"}})"}) {
+        records() = some(0, 60, "a", "2024-01");
+        for (int i = 0; i < 26; ++i) records()[i]["hold"] = "on hold";
+        connect();
+        use(kPages, stream);
+        EXPECT_EQ(read(), R"(["ok"])");
+        EXPECT_EQ(rows("SELECT count(hold) FROM items_active"), "26");
+        for (int i = 0; i < 26; ++i) {
+            records()[i].erase("hold");
+            records()[i]["at"] = fmt::format("2024-02-01T10:{:02}:00Z", i);
+        }
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(read(), R"(["ok"])");
+            EXPECT_EQ(rows("SELECT count(hold) FROM items_active"), "0");
+        }
+    }
+}
+
+TEST_F(Progress, AColumnThatOnlyPeopleWriteKeepsItsValues) {
+    for (const char* stream : {R"({"mapping":{"at":"at","note":"note"}})",
+                               R"({"mapping":{"at":"at","note":"note"},"incremental":{"cursor_field":"at"}})"}) {
+        records() = some(0, 40, "a", "2024-01");
+        connect();
+        use(kPages, changed(json(stream), R"({"write":{"update":"function run() {}"}})").dump().c_str());
+        EXPECT_EQ(read(), R"(["ok"])");
+        execute("UPDATE items SET note='mine'");
+        for (int i = 0; i < 3; ++i) {
+            for (auto& record : records()) record["name"] = i;
+            records()[i]["at"] = fmt::format("2024-0{}-01T10:00:00Z", i + 2);
+            EXPECT_EQ(read(), R"(["ok"])");
+            EXPECT_EQ(rows("SELECT count(note) FROM items_active"), "40");
+        }
+    }
+}
+
+// As when somebody has signed in with another account at a service that does not tell who it is.
+TEST_F(Progress, RowsThatTheServiceNoLongerListsLeaveBesideACursor) {
+    records() = some(0, 50, "a", "2024-01");
+    connect();
+    use(kPages);
+    EXPECT_EQ(read(), R"(["ok"])");
+    records() = some(50, 5, "b", "2024-01");
+    use(std::string(kPages) + ";");
+    EXPECT_THAT(bare_text(member(run({{"advance", true}}), "held_back")), HasSubstr("50 record(s)"));
+    EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(live(), "b,5");
+}
+
+TEST_F(Progress, ARefusedRecordIsNamedAndHoldsUpNoOther) {
+    records() = some(0, 40, "a", "2024-01");
+    connect();
+    use(kPages);
+    EXPECT_EQ(read(), R"(["ok"])");
+    records()[3]["size"] = "tbd";
+    records().erase(records().begin() + 7);
+    use(std::string(kPages) + ";");
+    for (int i = 0; i < 3; ++i) {
+        const auto answer = run({{"advance", true}});
+        EXPECT_EQ(members(answer, {"status", "watermark"}), R"(["partial","2024-01-01T10:39:00Z"])");
+        EXPECT_EQ(member(answer, "refused"),
+                  "the table refused 1 record(s): column 'size' takes a whole number, not 'tbd' (record 3)");
+        EXPECT_EQ(answer["fetched"], i == 0 ? 39 : 1) << "the cursor goes on";
+        EXPECT_EQ(rows("SELECT id FROM items WHERE _deleted_at IS NOT NULL"), "7");
+    }
+    records()[3]["size"] = 5;
+    records()[3]["at"] = "2024-02-01T10:00:00Z";
+    EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(rows("SELECT size FROM items WHERE id='3'"), "5");
+}
+
 TEST_F(Progress, ANewTableLacksNoField) {
     records() = some(0, 40, "a", "2024-01");
     connect();
@@ -312,7 +479,7 @@ TEST(ReadIdentities, AreAsLastingAsTheAccount) {
     for (const auto& [auth, secrets, later, change] : cases) {
         const auto a = identity(auth, secrets), b = identity(auth, later);
         EXPECT_EQ(a == b, change == none) << auth;
-        EXPECT_EQ(is_other_source(a, b), change == other) << auth;
+        EXPECT_EQ(is_other_source(a.source, b.source), change == other) << auth;
     }
 }
 

@@ -158,8 +158,9 @@ TEST_F(WritebackConflict, IsFoundInAnotherSourceWhateverItsTimes) {
     const Json stream = json(R"({"mapping":{"at":"at"},"updated_at":"at"})");
     start(stream);
     load(R"([{"id":"a","name":"Ada","size":1,"at":"2025-01-01"}])");
-    upsert(R"([{"id":"a","size":2}])");
     define_stream(stream, R"({"client_headers":{"X-Tenant":"live"}})");
+    enable();
+    upsert(R"([{"id":"a","size":2}])");
     load(R"([{"id":"a","name":"Ada","size":7,"at":"2024-01-01"}])");
     EXPECT_EQ(row_a("size, _sync_state"), "2,conflict");
 }

@@ -51,7 +51,7 @@ TEST_F(KnownRecords, KeepWhatARunHasBroughtSinceTheAnswer) {
         tick();
         // The service has acted and a colleague has gone on, before the second try gets the first answer again.
         let_time_pass();
-        load(R"([{"id":"a","name":"Ada"},{"id":"c","name":"Cyd","at":"2026-01-05T10:09:00Z"}])");
+        load(R"([{"id":"a","name":"Ada","size":1,"open":true},{"id":"c","name":"Cyd","at":"2026-01-05T10:09:00Z"}])");
         provider.on("/new", record(R"({"id":"c","name":"Cy","size":null,"open":null,"at":"2026-01-05T10:08:00Z"})"));
         tick();
         EXPECT_EQ(rows("SELECT id, name, _sync_state FROM items_active"), "a,Ada,synced c,Cyd,synced");

@@ -283,11 +283,12 @@ TEST(Store, OpensAFileWhoseLeftoversItDoesNotKnow) {
 }
 
 TEST(Store, WhatCannotBePutInOrderAtTheOpeningKeepsNothingElseFromIt) {
-    const auto fail = [](db::Connection& db) {
+    const auto fail = [](const Store&, db::Connection& db) {
         db.batch("CREATE TABLE half(a)");
         throw Error("no");
     };
-    const Space space({.at_opening = {fail, [](db::Connection& db) { db.batch("CREATE TABLE whole(a)"); }}});
+    const auto make_whole = [](const Store&, db::Connection& db) { db.batch("CREATE TABLE whole(a)"); };
+    const Space space({.at_opening = {fail, make_whole}});
     EXPECT_EQ(space.rows("SELECT name FROM sqlite_master WHERE name IN ('half','whole')"), "whole");
 }
 

@@ -3,13 +3,15 @@
 import { savedWords } from "@tavro/ui/connection.js";
 import { el, fill } from "@tavro/ui/dom.js";
 import { Failure } from "@tavro/ui/server.js";
-import { localTime } from "@tavro/ui/text.js";
+import { counted, localTime } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
+import { agreed } from "@tavro/ui/visible.js";
 
-import { path } from "../api.js";
+import { BY, path } from "../api.js";
 import { holdsDrafts } from "../carry_over.js";
 import { button, copyButton, field, fieldRow, input, storedForm } from "../controls.js";
 import { badge, inline, muted, note, part, textOf } from "../elements.js";
+import { decidedWords } from "./outbox.js";
 
 // The selector's value for an account that does not exist yet. No code has a blank.
 const ANOTHER = "another account";
@@ -121,6 +123,17 @@ async function tellSaved(space, { name, needs, secrets, connections }, connectio
     toast(...savedWords(label === "default" ? name : label, check));
 }
 
+// Nobody can tell from a new key whether it is of the same account, and without an answer the changes wait.
+async function askOfChanges(space, connector, connection, count = 0) {
+    const one = count === 1;
+    const question = `${counted(count, "change")} of ${connector} ${one ? "was" : "were"} written before you entered this ` +
+        `key, and ${one ? "waits" : "wait"} to be sent.\n\nSend ${one ? "it" : "them"} to the account of the new key? ` +
+        "Otherwise you decide later, under Write-back.";
+    if (count === 0 || !agreed(question)) return;
+    const decision = { connector, connection, action: "send", by: BY };
+    toast(...decidedWords("send", await space.api.post("/outbox/set_aside", decision)));
+}
+
 function secretsPart(space, connector, account) {
     const fields = connector.secrets.map(secretField);
     const stored = new Map(connector.connections.map(({ connection, secrets }) =>
@@ -135,7 +148,7 @@ function secretsPart(space, connector, account) {
         const values = Object.fromEntries(typed.map(({ name, control }) => [name, control.value]));
         const connection = account.chosen();
         if (!connection) throw new Failure("Give the new account a code");
-        await space.api.put(path`/connectors/${connector.name}/secrets`, { values, connection });
+        const saved = await space.api.put(path`/connectors/${connector.name}/secrets`, { values, connection });
         space.memory.set(accountKey(connector), connection);
         // What was typed meanwhile is not saved, so it stays.
         for (const { name, control } of typed) if (control.value === values[name]) control.value = "";
@@ -143,6 +156,7 @@ function secretsPart(space, connector, account) {
         stored.set(connection, known);
         showStates();
         await tellSaved(space, connector, connection, known);
+        await askOfChanges(space, connector.name, saved.connection, saved.changes_to_decide);
         return space.reload;
     };
     account.onChoice(showStates);

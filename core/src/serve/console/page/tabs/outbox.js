@@ -2,7 +2,7 @@
 
 import { sleep } from "@tavro/ui/answers.js";
 import { el } from "@tavro/ui/dom.js";
-import { dotted, localTime } from "@tavro/ui/text.js";
+import { counted, dotted, localTime } from "@tavro/ui/text.js";
 import { lastingToast, toast } from "@tavro/ui/toast.js";
 import { agreed } from "@tavro/ui/visible.js";
 
@@ -18,7 +18,7 @@ const FIRST_LOOK_MS = 500, LONGEST_PAUSE_MS = 5000;
 const MOST_OPEN = 20;
 const MOST_LINES = 5;
 
-const STATUS_TONES = { done: "ok", failed: "bad", conflict: "warn" };
+const STATUS_TONES = { "done": "ok", "failed": "bad", "conflict": "warn", "set aside": "warn" };
 
 const ACTIONS = {
     conflict: [["Keep mine", "keep_mine"], ["Take theirs", "take_theirs"]],
@@ -28,10 +28,12 @@ const ACTIONS = {
 
 // A conflict that was settled keeps its error, but takes no further action.
 function statusOf({ status, error_kind: kind }) {
+    if (status === "failed" && kind === "other_source") return "set aside";
     return status === "failed" && kind === "conflict" ? "conflict" : status;
 }
 
 const isStuck = ({ status }) => status === "failed";
+const isSetAside = (entry) => statusOf(entry) === "set aside";
 const wasHeldBack = (entry) => isStuck(entry) && entry.error_kind === "not_enabled";
 const isOnItsWay = ({ status }) => status === "queued" || status === "sending";
 
@@ -130,6 +132,12 @@ function tellEnd(entry) {
     if (status === "done") toast(`Sent ${record}${error ? `, but ${error}` : ": the provider has the change"}`);
     else if (status === "failed") toast(`Could not send ${record}: ${error}`, true);
     else if (status === "queued") toast(`Not sent ${record} yet: ${error}`);
+}
+
+// What became of the changes that were set aside: [text, whether it is bad].
+export function decidedWords(action, { decided, left, reason }) {
+    const done = `${counted(decided, "change")} ${action === "send" ? "on the way" : "discarded"}`;
+    return left > 0 ? [`${done}, ${left} not sent yet: ${reason}`, true] : [done, false];
 }
 
 // Shows what is stuck in one part of the page and the other entries in another, and looks again as long as one of them is
@@ -252,11 +260,40 @@ export class Outbox {
             "is on (connector_write_status), send them again (outbox_retry)."));
     }
 
+    async #decide({ connector, connection }, action) {
+        const decision = { connector, connection, action, by: BY };
+        toast(...decidedWords(action, await this.#space.api.post("/outbox/set_aside", decision)));
+        ++this.#looks;
+        await this.#look();
+    }
+
+    // One decision for all that were set aside on a connection.
+    #setAsidePart([first, ...others]) {
+        const { connector, connection } = first;
+        const count = others.length + 1;
+        const name = connection === "default" ? connector : `${connector} (${connection})`;
+        const discard = () => agreed(`Discard the ${counted(count, "change")} that ${count === 1 ? "was" : "were"} set ` +
+            `aside for ${name}?`) && this.#decide(first, "cancel");
+        return part(null,
+            strong(`${counted(count, "change")} of ${name} may be meant for another server or account`),
+            el("p", { text: "Since somebody wrote them, the connection got another address or key. Are they meant for the " +
+                "server and account to which it leads now?" }),
+            inline(button("Send them there", () => this.#decide(first, "send"), { look: "small" }),
+                button("Discard them", discard, { look: "small" })));
+    }
+
+    #setAsideParts() {
+        const entries = this.#entries.filter(isSetAside);
+        const account = ({ connector, connection }) => JSON.stringify([connector, connection]);
+        const accounts = [...new Set(entries.map(account))];
+        return accounts.map((one) => this.#setAsidePart(entries.filter((entry) => account(entry) === one)));
+    }
+
     #stuckCard() {
         const parts = this.#entries.filter(isStuck).map((entry) => this.#stuckPart(entry));
         if (parts.length === 0) return null;
         const others = parts.splice(MOST_OPEN);
-        return card(DECISIONS_CARD, this.#heldBack(), parts,
+        return card(DECISIONS_CARD, this.#heldBack(), this.#setAsideParts(), parts,
             others.length > 0 && folded(`${others.length} more`, others));
     }
 

@@ -1,0 +1,124 @@
+#include "outbox/set_aside.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "db/sql.h"
+#include "outbox/completion.h"
+
+namespace tavro {
+
+namespace {
+
+constexpr const char* kIndex = "_tavro_outbox_sources";
+// As the index has it.
+constexpr const char* kSource =
+    "connector || char(10) || coalesce(connection,'default') || char(10) || coalesce(made_for,'')";
+constexpr const char* kWaits = "status IN ('queued','failed') AND error_kind IS NOT 'other_source'";
+
+constexpr const char* kTakenThere =
+    "the server and account that it was made for took it, and its connection has left them";
+
+// Steps from one source to the next, so it takes no longer where many entries wait.
+const std::string kSources = fmt::format(
+    "WITH RECURSIVE waiting(source) AS NOT MATERIALIZED (SELECT {} FROM _tavro_outbox INDEXED BY _tavro_outbox_sources WHERE {}), "
+    "sources(name) AS (SELECT min(source) FROM waiting UNION ALL "
+    "SELECT (SELECT min(source) FROM waiting WHERE source>name) FROM sources WHERE name IS NOT NULL) "
+    "SELECT name FROM sources WHERE name IS NOT NULL",
+    kSource, kWaits);
+
+std::vector<std::int64_t> entries_of(db::Connection& db, const OutboxSource& source) {
+    std::vector<std::int64_t> ids;
+    const auto select = fmt::format(
+        "SELECT id FROM _tavro_outbox INDEXED BY _tavro_outbox_sources WHERE {}=? AND {} ORDER BY id", kSource, kWaits);
+    for (auto& row : db.query(sql::by_index_if_made(db, select, kIndex),
+                              join({source.connector, source.connection, source.made_for}, "\n")))
+        ids.push_back(row.integer(0));
+    return ids;
+}
+
+// Without a version the row counts as older than whatever a run brings.
+void give_row_back(db::Connection& db, const OutboxEntry& entry, std::string_view reason) {
+    db::StatementCache sql(db);
+    if (entry.op == OutboxOp::create)
+        return set_sync_state(sql, entry.table_name, entry.row, SyncState::pending_create, reason);
+    auto values = entry.payload.latest.changes.before;
+    values.update(RecordVersion().columns());
+    set_row_values(sql, entry.table_name, entry.row, values);
+    // Whoever follows their change by its row must not take it for sent.
+    set_sync_state(sql, entry.table_name, entry.row, SyncState::synced,
+                   fmt::format("a change of this row is set aside: {}", reason));
+}
+
+void set_aside(db::Connection& db, std::int64_t id, std::string_view reason) {
+    keep_aside(db, id, reason);
+    const auto entry = read_outbox_entry(db, id).value();
+    if (const auto& answered = entry.payload.answered) {
+        complete_entry_elsewhere(db, entry, answered->provider_id);
+    } else if (stream_table_exists(db, entry.table_name)) {
+        give_row_back(db, entry, reason);
+    }
+}
+
+}  // namespace
+
+std::vector<OutboxSource> sources_of_waiting_changes(db::Connection& db) {
+    std::vector<OutboxSource> sources;
+    for (const auto& name : db.texts(sql::by_index_if_made(db, kSources, kIndex))) {
+        auto parts = split(name, '\n');
+        sources.push_back({std::string(parts.at(0)), std::string(parts.at(1)), std::string(parts.at(2))});
+    }
+    return sources;
+}
+
+void note_source_of_changes(db::Connection& db, const OutboxSource& source, std::string_view made_for) {
+    for (const auto id : entries_of(db, source)) db.run("UPDATE _tavro_outbox SET made_for=? WHERE id=?", made_for, id);
+}
+
+void set_aside_changes(db::Connection& db, const OutboxSource& source, std::string_view reason) {
+    for (const auto id : entries_of(db, source)) {
+        try {
+            set_aside(db, id, reason);
+        } catch (const db::Error&) {
+            throw;
+        } catch (const Error& error) {
+            // Nobody can understand the entry, such as one of a later version, and so it is never sent.
+            db.run("UPDATE _tavro_outbox SET status='failed', error=?, error_kind=NULL, made_for=NULL WHERE id=?",
+                   error.what(), id);
+        }
+    }
+}
+
+void complete_entry_elsewhere(db::Connection& db, const OutboxEntry& entry, const std::string& provider_id) {
+    if (entry.op == OutboxOp::update) {
+        complete_entry(db, entry, provider_id, RecordVersion().columns(), kTakenThere);
+        return;
+    }
+    const bool has_more = !(entry.payload.deferred.empty() && entry.payload.superseded.empty());
+    db::StatementCache sql(db);
+    if (stream_table_exists(db, entry.table_name)) remove_uncreated_row(sql, entry.table_name, entry.row);
+    sql.run(
+        "UPDATE _tavro_outbox SET status='done', provider_id=?, error=?, error_kind=NULL, done_at=datetime('now') "
+        "WHERE id=?",
+        provider_id, std::string(kTakenThere) + (has_more ? "; what was changed after the first try was not sent" : ""),
+        entry.id);
+}
+
+std::vector<std::int64_t> entries_set_aside(db::Connection& db, std::string_view connector,
+                                            std::string_view connection) {
+    std::vector<std::int64_t> ids;
+    for (auto& row : db.query("SELECT id FROM _tavro_outbox WHERE status='failed' AND error_kind='other_source' "
+                              "AND connector=? AND coalesce(connection,'default')=? ORDER BY id",
+                              connector, connection))
+        ids.push_back(row.integer(0));
+    return ids;
+}
+
+// A trigger takes an error that changes without its kind for one of an earlier build.
+void keep_aside(db::Connection& db, std::int64_t id, std::string_view reason) {
+    db.run("UPDATE _tavro_outbox SET error_kind=NULL WHERE id=?", id);
+    db.run("UPDATE _tavro_outbox SET status='failed', error=?, error_kind=? WHERE id=?", reason,
+           error_word(OwnError::other_source), id);
+}
+
+}  // namespace tavro

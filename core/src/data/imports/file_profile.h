@@ -20,8 +20,8 @@ Json csv_profile(std::string_view file, std::string_view name, const CsvFile& cs
 // column_1 and so on. `lines_above` and `lines_below` are those around the table, which are no rows.
 Json reading_remarks(const CsvFile& csv);
 
-// Asks for `header_line` where the file has two readings. Whoever saw one of them would take its names for granted.
-// The person who answers that can also tell the order of day and month.
-void refuse_open_header(const CsvFile& csv, bool ask_date_order);
+// One question for all that only a person can tell, with the arguments that take the answers; empty where the file
+// leaves neither its header nor its end open.
+std::string open_question(const CsvFile& csv, bool ask_date_order = true, bool ask_decimal = true);
 
 }  // namespace tavro

@@ -338,22 +338,29 @@ std::optional<Header> known_header(const CsvFile& csv, const std::vector<std::si
     return std::nullopt;
 }
 
-// Notes the lines that name the columns again: most of their cells are names, and none is a value.
-void find_names_again(CsvFile& csv, const std::vector<std::string_view>& names) {
-    std::set<std::string_view> words;
-    for (const auto name : names)
-        if (content_of(name) == Content::word) words.insert(trim(name));
+// Notes the lines that name the columns again: most of their cells are names, some of them words, and none is another
+// value.
+void find_names_again(CsvFile& csv, const std::vector<std::string_view>& header) {
+    std::set<std::string_view> names;
+    for (const auto name : header) names.insert(trim(name));
+    names.erase("");
     for (std::size_t row = 0; row < csv.row_count(); ++row) {
-        std::size_t found = 0, others = 0, in_place = 0;
-        for (std::size_t column = 0; column < csv.width(row) && others * 2 <= names.size(); ++column) {
+        std::size_t found = 0, others = 0;
+        bool in_order = true, has_word = false, has_value = false;
+        for (std::size_t column = 0; column < csv.width(row) && others * 2 <= header.size(); ++column) {
             const auto cell = trim(csv.cell(row, column));
             if (cell.empty()) continue;
-            ++(words.contains(cell) ? found : others);
-            in_place += column < names.size() && cell == trim(names[column]);
+            ++(names.contains(cell) ? found : others);
+            in_order &= column < header.size() && cell == trim(header[column]);
         }
-        const bool in_order = in_place == found + others;
-        const bool holds_names = (found > 1 && found > others) || (found == 1 && words.size() == 1 && in_order);
-        if (holds_names && (in_order || holds_only_words(csv, row))) csv.names_again.push_back({row, in_order});
+        if (found <= others || found < std::min<std::size_t>(2, names.size())) continue;
+        for (const auto cell : csv.row(row)) {
+            const bool is_name = names.contains(trim(cell));
+            const bool is_value = content_of(cell) == Content::value;
+            has_word |= is_name && !is_value;
+            has_value |= !is_name && is_value;
+        }
+        if (has_word && !has_value) csv.names_again.push_back({row, in_order});
     }
 }
 

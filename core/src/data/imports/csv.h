@@ -24,7 +24,7 @@ struct CsvFormat {
     // Names that the header is known to hold; column_1 and so on for a file without names. They tell the header where
     // the lines above it say what the earlier files said there (said_by). An earlier release did not note that.
     std::vector<std::string> names = {};
-    std::optional<std::vector<std::string>> earlier_above = std::vector<std::string>();
+    std::optional<std::vector<std::string>> earlier_above = {};
     std::vector<std::string> earlier_below = {};
     // Nobody can be asked. Then the names stand on the first line that holds nothing but words and as many cells as
     // most lines, and all below them are rows.

@@ -50,7 +50,7 @@ Content content_of(std::string_view cell) {
         R"((19|20)\d\d[-/](0[1-9]|1[0-2])|(0[1-9]|1[0-2])[-/.](19|20)\d\d|\d\d?:\d\d(:\d\d)?)");
     const bool is_value =
         NumberSigns().learn(without_unit(cell).number) || RE2::FullMatch(cell, kMonthOrTime) || DateSigns().learn(cell);
-    return is_value ? Content::value : Content::word;
+    return is_value ? Content::value : Content::code;
 }
 
 bool holds_only_words(const CsvFile& csv, std::size_t row) {
@@ -79,10 +79,10 @@ bool begins_with_names(const CsvFile& records) {
         if (records.extent(row) > extent) return false;
     if (!holds_only_words(records, 0)) return false;
     if (end < 3 || !holds_only_words(records, 1)) return true;
-    for (std::size_t column = 0; column < extent; ++column)
-        if (content_of(records.cell(1, column)) == Content::word &&
-            all_hold_more(records, column, Content::word, 2, end))
-            return false;
+    for (std::size_t column = 0; column < extent; ++column) {
+        const auto cell = content_of(records.cell(1, column));
+        if (cell != Content::nothing && all_hold_more(records, column, cell, 2, end)) return false;
+    }
     return true;
 }
 

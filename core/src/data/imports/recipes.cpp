@@ -52,7 +52,7 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
     for (auto& row : db.query("SELECT version, spec, coalesce(read_date_order,''), coalesce(read_decimal,''), "
                               "coalesce(read_encoding,''), coalesce(read_years_first,0), "
                               "coalesce(read_names,'[]'), coalesce(read_decimals,'{}'), "
-                              "coalesce(read_above,iif(read_names IS NULL,'[]','')), coalesce(read_below,'[]') "
+                              "coalesce(read_above,''), coalesce(read_below,'[]') "
                               "FROM _tavro_import_recipes WHERE name=?",
                               name)) {
         auto settings = parse_json(row.view(1)).value_or(nullptr);

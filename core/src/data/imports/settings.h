@@ -25,7 +25,7 @@ struct EarlierFiles {
     Json decimals = Json::object();       // the decimal mark of each column, by its name in the file
     std::vector<std::string> names = {};  // of the columns
     // What the lines around the table said, as in CsvFormat.
-    std::optional<std::vector<std::string>> above = std::vector<std::string>();
+    std::optional<std::vector<std::string>> above = {};
     std::vector<std::string> below = {};
 };
 

@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "imports/csv.h"
+#include "imports/edges.h"
 #include "imports/file_signs.h"
 
 namespace tavro {
@@ -32,11 +33,11 @@ CsvFile read_file(sandbox::CsvRequest& request, bool by_number, const FileWatch&
                      .header_line = count_given(request.header_line, "header_line"),
                      .lines_below = count_given(request.lines_below, "lines_below").value_or(0),
                      .unattended = true};
-    if (!format.header_line && by_number) format.names = {std::string(kFirstColumn)};
+    if (!format.header_line && by_number) format.earlier.names = {std::string(kFirstColumn)};
     auto csv = read_csv_file(std::move(request.text), format, watch);
     if (!csv.header_is_open) return csv;
     std::string lines;
-    for (const auto& [number, text] : csv.shown)
+    for (const auto& [number, text] : csv.lines(0, kFirstLines))
         lines += fmt::format("\nline {}: {}", number, first_chars(text, kShownCharacters));
     throw Error(
         "ctx.csv.parse: none of the first lines holds nothing but names, so the code has to say which one names the "

@@ -24,13 +24,11 @@ bool all_hold_more(const CsvFile& csv, std::size_t column, Content than, std::si
 }
 
 bool is_sum(const CsvFile& csv, std::size_t row, std::size_t column) {
-    const auto number_in = [&](std::size_t line) { return without_unit(trim(csv.cell(line, column))).number; };
-    NumberSigns signs;
-    for (std::size_t line = 0; line <= row; ++line) signs.learn(number_in(line));
-    const NumberFormat format(signs, ".", signs);
     double difference = 0, size = 0;
     for (std::size_t line = 0; line <= row; ++line) {
-        const auto number = parse_number(format.read(number_in(line)).number.value_or("")).value_or(0);
+        const auto text = without_unit(trim(csv.cell(line, column))).number;
+        const auto with_point = plain_number(text, '.');
+        const auto number = parse_number(with_point ? *with_point : plain_number(text, ',').value_or("")).value_or(0);
         difference += line < row ? number : -number;
         size += std::abs(number);
     }
@@ -77,7 +75,7 @@ bool begins_with_names(const CsvFile& records) {
     const auto end = std::min(kFirstLines, records.row_count()), extent = records.extent(0);
     for (std::size_t row = 1; row < end; ++row)
         if (records.extent(row) > extent) return false;
-    if (!holds_only_words(records, 0)) return false;
+    if (likely_names(records) != 0) return false;
     if (end < 3 || !holds_only_words(records, 1)) return true;
     for (std::size_t column = 0; column < extent; ++column) {
         const auto cell = content_of(records.cell(1, column));

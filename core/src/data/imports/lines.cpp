@@ -346,9 +346,7 @@ EarlierFiles LineReader::shown() const {
             .decimal = decimal ? std::string(1, decimal) : given,
             .encoding = csv_.readings.empty() && !csv_.encoding.starts_with("utf-") ? csv_.encoding : "",
             .decimals = decimals_,
-            .names = csv_.header,
-            .above = said_by(csv_.above),
-            .below = said_by(csv_.below)};
+            .lines = {csv_.header, said_by(csv_.above), said_by(csv_.below)}};
 }
 
 std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>& values, WordCounts* no_values) {

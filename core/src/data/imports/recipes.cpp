@@ -76,9 +76,7 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
                             .decimal = row.text(3),
                             .encoding = row.text(4),
                             .decimals = parse_json(row.view(7)).value_or(Json::object()),
-                            .names = texts(6).value(),
-                            .above = texts(8),
-                            .below = texts(9).value()}};
+                            .lines = {texts(6).value(), texts(8), texts(9).value()}}};
     }
     throw Error(fmt::format("recipe '{}' unknown: `import_list` lists them, `import_recipe_save` creates one", name));
 }
@@ -90,7 +88,7 @@ void remember_earlier_files(db::Connection& db, std::string_view recipe, const E
         "read_years_first=coalesce(nullif(?,0),read_years_first), read_names=?, read_decimals=?, read_above=?, "
         "read_below=? WHERE name=?",
         shown.dates.order ? text_of(*shown.dates.order) : "", shown.decimal, shown.encoding, shown.years_first,
-        Json(shown.names), shown.decimals, Json(*shown.above), Json(shown.below), recipe);
+        Json(shown.lines.names), shown.decimals, Json(*shown.lines.above), Json(shown.lines.below), recipe);
 }
 
 void seal_recipe_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table) {

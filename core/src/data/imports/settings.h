@@ -7,6 +7,7 @@
 
 #include "base/json.h"
 #include "base/json_view.h"
+#include "imports/csv.h"
 #include "imports/dates.h"
 
 namespace tavro {
@@ -19,14 +20,11 @@ struct EarlierFiles {
         bool assumed = false;  // nothing has shown this order, and nobody has given it
     };
     Dates dates = {};
-    bool years_first = false;             // whether a column had dates like 24/03/05 for 5 March 2024
-    std::string decimal = {};             // the decimal mark; empty while none has shown it
-    std::string encoding = {};            // of those that are not Unicode; empty while it was in doubt
-    Json decimals = Json::object();       // the decimal mark of each column, by its name in the file
-    std::vector<std::string> names = {};  // of the columns
-    // What the lines around the table said, as in CsvFormat.
-    std::optional<std::vector<std::string>> above = {};
-    std::vector<std::string> below = {};
+    bool years_first = false;        // whether a column had dates like 24/03/05 for 5 March 2024
+    std::string decimal = {};        // the decimal mark; empty while none has shown it
+    std::string encoding = {};       // of those that are not Unicode; empty while it was in doubt
+    Json decimals = Json::object();  // the decimal mark of each column, by its name in the file
+    EarlierLines lines = {};
 };
 
 // How a file is loaded. Agents give the settings with every import or save them as a recipe.

@@ -374,7 +374,8 @@ void take_table(CsvFile& csv, const CsvFormat& format) {
     if (const auto header = known.value_or(Header())) {
         take_header(csv, *header);
     } else {
-        csv.header = numbered_columns(usual_size(csv, &CsvFile::width));
+        csv.least_width = usual_size(csv, &CsvFile::width);
+        csv.header = numbered_columns(csv.least_width);
     }
     const auto rows = csv.row_count();
     const auto end = rows - std::min(rows, format.lines_below.value_or(format.earlier.below.size()));

@@ -79,7 +79,8 @@ bool begins_with_names(const CsvFile& records) {
     if (end < 3 || !holds_only_words(records, 1)) return true;
     for (std::size_t column = 0; column < extent; ++column) {
         const auto cell = content_of(records.cell(1, column));
-        if (cell != Content::nothing && all_hold_more(records, column, cell, 2, end)) return false;
+        const auto others = std::max<std::size_t>(3, end * 3 / 4);
+        if (cell != Content::nothing && all_hold_more(records, column, cell, 2, others)) return false;
     }
     return true;
 }

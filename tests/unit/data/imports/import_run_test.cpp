@@ -395,6 +395,9 @@ TEST_F(Imports, AskOnceForAllThatTheFileLeavesOpen) {
     run(false, told);
     EXPECT_EQ(stored(), "1 2024-03-05 1250.0 Ana|2 2024-03-06 2500.0 Bo");
 
+    put("id,day\n1,24/01/25\n2,24/01/25\nTotal,\n");
+    EXPECT_THAT(refusal(true), HasSubstr("\ndate_order: 24/01/25 is 24 January 2025 with date_order='day first', and "));
+
     // Where only the end is open, the profile shows the columns too.
     put("id,client,day\n1,Ana,13/3/2024\n2,Bo,6/3/2024\nTotal,,\n");
     const auto profile = file_profile({space, full_person()}, "f.csv", {});

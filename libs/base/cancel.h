@@ -11,8 +11,10 @@ namespace tavro {
 
 class CancelFlag {
   public:
-    // The flag is also raised when the one that it follows is.
-    explicit CancelFlag(std::stop_token follows = {}) : follower_(std::move(follows), [this] { raise(); }) {}
+    // The flag is also raised when one that it follows is.
+    explicit CancelFlag(std::stop_token follows = {}, std::stop_token also_follows = {})
+        : follower_(std::move(follows), [this] { raise(); }),
+          second_follower_(std::move(also_follows), [this] { raise(); }) {}
 
     // For good. From any thread, any number of times.
     void raise() { source_.request_stop(); }
@@ -21,7 +23,7 @@ class CancelFlag {
 
   private:
     std::stop_source source_;
-    std::stop_callback<std::function<void()>> follower_;
+    std::stop_callback<std::function<void()>> follower_, second_follower_;
 };
 
 using Deadline = std::chrono::steady_clock::time_point;

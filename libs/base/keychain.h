@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -11,6 +12,10 @@ namespace tavro {
 
 // The service of the item that holds the master key itself.
 inline constexpr const char* kPlainKeyService = "tavro-data";
+inline constexpr std::size_t kMasterKeyLength = 64;
+// That of the items which the desktop application puts in its place to protect it: the wrapped key and, under another
+// account, the slug by which the account service knows its share.
+inline constexpr const char *kProtectedKeyService = "tavro-data-protected", *kShareSlugAccount = "vault-slug";
 
 struct KeychainName {
     std::string service;

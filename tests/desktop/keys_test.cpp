@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/crypto.h"
+#include "base/wrapped_key.h"
 #include "core/account_vault.h"
 #include "core/key_stores.h"
 #include "core/recovery.h"
@@ -15,7 +16,6 @@ namespace {
 
 namespace fs = std::filesystem;
 namespace recovery = desktop::recovery;
-namespace account_vault = desktop::account_vault;
 using desktop::UnlockFailure;
 using testing::HasSubstr;
 using testing::MatchesRegex;
@@ -64,12 +64,12 @@ TEST(RecoveryFile, IsOneLineThatOnlyItsOwnerReads) {
 }
 
 TEST(WrappedKey, OpensOnlyWithItsShare) {
-    EXPECT_EQ(account_vault::unwrap(kShare + "\n", kWrappedKey), kMasterKey);
-    EXPECT_FALSE(account_vault::unwrap(desktop::new_share(), kWrappedKey));
-    EXPECT_FALSE(account_vault::unwrap(kShare, kWrappedKey.substr(0, 16)));
-    EXPECT_FALSE(account_vault::unwrap(kShare, account_vault::wrap(kShare, "short")));
-    EXPECT_NE(account_vault::wrap(kShare, kMasterKey), account_vault::wrap(kShare, kMasterKey));
-    EXPECT_EQ(error_of([] { account_vault::wrap(kShare + "=", kMasterKey); }), "unreadable share");
+    EXPECT_EQ(wrapped_key::unwrap(kShare + "\n", kWrappedKey), kMasterKey);
+    EXPECT_FALSE(wrapped_key::unwrap(desktop::new_share(), kWrappedKey));
+    EXPECT_FALSE(wrapped_key::unwrap(kShare, kWrappedKey.substr(0, 16)));
+    EXPECT_FALSE(wrapped_key::unwrap(kShare, wrapped_key::wrap(kShare, "short")));
+    EXPECT_NE(wrapped_key::wrap(kShare, kMasterKey), wrapped_key::wrap(kShare, kMasterKey));
+    EXPECT_EQ(error_of([] { wrapped_key::wrap(kShare + "=", kMasterKey); }), "unreadable share");
 }
 
 TEST(Slug, JoinsTheReducedNameAndALastingId) {

@@ -116,6 +116,23 @@ TEST_F(Protection, SplitsTheKeyLocksAtTheNextStartAndPutsItBack) {
     expect_unprotected();
 }
 
+TEST_F(Protection, IsOpenedByTheCommandThatMovesTheWorkspace) {
+    app->invoke("protect_enable");
+    const auto port = app->state()["engine"]["port"].dump();
+    const auto overview = net::HttpClient().send(
+        {.url = "http://127.0.0.1:" + port + "/admin/overview",
+         .headers = {{"Authorization", "Bearer " + read_file(session.app_folder() / "admin.token")}}});
+    const auto opened = session.opened().size();
+    Child command({.arguments = {"bash", "-c", parse_json(overview.body)->at("export_command")},
+                   .environment = session.environment(),
+                   .pipe_output = true});
+    EXPECT_THAT(command.exchange(""), HasSubstr("transfer key (shown once"));
+    EXPECT_EQ(command.wait(), 0);
+    EXPECT_TRUE(fs::exists(session.home() / "tavro-space.export"));
+    EXPECT_EQ(session.opened().size(), opened + 1) << "the person signed in";
+    EXPECT_EQ(condition(), "unlocked, running");
+}
+
 TEST_F(Protection, LeavesTheAddressToThePersonWhereNoBrowserOpens) {
     app->invoke("protect_enable");
     app->invoke("lock_now");

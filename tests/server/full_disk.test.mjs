@@ -74,6 +74,20 @@ test("a disk that the data filled", { skip }, async (context) => {
     assert.equal(changes[0].old.a.length, 2000);
 });
 
+test("a large request on a disk that is nearly full", { skip }, async (context) => {
+    const { server, define, fill } = await serverOnSmallDisk(context);
+    await define("large");
+    const ask = () => server.tool("sql_query", { sql: "SELECT length(?) AS size", params: ["x".repeat(1 << 20)] });
+    for (let is_full = false; !is_full;) {
+        await fill("large", 500).catch((error) => {
+            assert.match(error.message, /the disk is full/);
+            is_full = true;
+        });
+        if (!is_full) assert.equal((await ask()).rows[0][0], 1 << 20);
+    }
+    await ask().catch((error) => assert.match(error.message, /the server's disk is nearly full.* delete old copies/));
+});
+
 // Sends the body but for its last byte. Gives what ends it, and the server's answer.
 function beginUpload(server, url, size) {
     const socket = connect(new URL(server.url()).port, "127.0.0.1");

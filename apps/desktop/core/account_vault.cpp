@@ -4,8 +4,8 @@
 #include <re2/re2.h>
 
 #include "base/crypto.h"
-#include "base/sealed_box.h"
 #include "base/text.h"
+#include "base/wrapped_key.h"
 #include "core/attempt.h"
 #include "core/paths.h"
 
@@ -13,13 +13,9 @@ namespace tavro::desktop {
 
 namespace {
 
-// Every wrapped key depends on this label, so it never changes.
-constexpr std::string_view kWrapLabel = "tavro/vault-wrap/v1";
 constexpr std::size_t kShareBytes = 32;
 constexpr std::size_t kVaultIdBytes = 6;
 constexpr std::size_t kSlugNameLength = 40;
-
-Digest derive_wrap_key(std::string_view share_bytes) { return hmac_sha256(share_bytes, kWrapLabel); }
 
 }  // namespace
 
@@ -32,20 +28,6 @@ std::string slug_for(const std::filesystem::path& app_folder, std::string_view w
 }
 
 std::string new_share() { return base64url(random_bytes(kShareBytes)); }
-
-std::string account_vault::wrap(std::string_view share, std::string_view master_key) {
-    const auto share_bytes = unbase64url(share);
-    if (!share_bytes) throw Error("unreadable share");
-    return base64url(sealed_box::seal(derive_wrap_key(*share_bytes), master_key));
-}
-
-std::optional<std::string> account_vault::unwrap(std::string_view share, std::string_view wrapped) {
-    const auto share_bytes = unbase64url(trim(share)), bytes = unbase64url(trim(wrapped));
-    if (!share_bytes || !bytes) return std::nullopt;
-    auto master_key = sealed_box::open(derive_wrap_key(*share_bytes), *bytes);
-    if (!master_key || master_key->size() != kMasterKeyLength || !valid_utf8(*master_key)) return std::nullopt;
-    return master_key;
-}
 
 AccountVault::AccountVault(std::string slug, std::unique_ptr<ShareService> shares,
                            std::unique_ptr<WrapStore> wrap_store, std::unique_ptr<WrapStore> slug_store)
@@ -62,7 +44,7 @@ void AccountVault::protect(const std::string& master_key) {
     shares_->put(slug, share);
     try {
         slug_store_->put(slug);
-        wrap_store_->put(account_vault::wrap(share, master_key));
+        wrap_store_->put(wrapped_key::wrap(share, master_key));
     } catch (const Error& error) {
         // A write that is reported as failed may have arrived, and a wrapped key needs its share.
         if (exists() == false) succeeds([&] { shares_->remove(slug); });
@@ -74,7 +56,7 @@ void AccountVault::protect(const std::string& master_key) {
 bool AccountVault::verify(const std::string& master_key) {
     const auto share = std::exchange(pending_share_, std::nullopt);
     const auto wrapped = wrap_store_->get();
-    if (!share || !wrapped || account_vault::unwrap(*share, *wrapped) != master_key) return false;
+    if (!share || !wrapped || wrapped_key::unwrap(*share, *wrapped) != master_key) return false;
     bool registered = false;
     succeeds([&] { registered = shares_->exists(slug_in_use()); });
     return registered;
@@ -85,7 +67,7 @@ std::variant<std::string, UnlockFailure> AccountVault::unlock(std::string_view, 
     if (!wrapped) return UnlockFailure::Failed;
     const auto share = shares_->fetch(slug_store_->get().value_or(slug_), cancel);
     if (std::holds_alternative<UnlockFailure>(share)) return share;
-    if (auto master_key = account_vault::unwrap(std::get<std::string>(share), *wrapped)) return std::move(*master_key);
+    if (auto master_key = wrapped_key::unwrap(std::get<std::string>(share), *wrapped)) return std::move(*master_key);
     return UnlockFailure::Undecryptable;
 }
 

@@ -11,8 +11,7 @@
 
 namespace tavro::desktop {
 
-// Splits the master key between this machine and the person's account: the keychain holds the key wrapped under a
-// random share, and the account service holds the share. Neither opens the data alone.
+// Splits the master key between this machine and the person's account (base/wrapped_key.h).
 class AccountVault : public KeyVault {
   public:
     // The slug is the one for a key that is protected from now on. A key that is protected already keeps the slug in
@@ -44,14 +43,5 @@ class AccountVault : public KeyVault {
 std::string slug_for(const std::filesystem::path& app_folder, std::string_view workspace);
 
 std::string new_share();
-
-namespace account_vault {
-
-// Fails with "unreadable share".
-std::string wrap(std::string_view share, std::string_view master_key);
-// The master key; absent when the text does not open with this share.
-std::optional<std::string> unwrap(std::string_view share, std::string_view wrapped);
-
-}  // namespace account_vault
 
 }  // namespace tavro::desktop

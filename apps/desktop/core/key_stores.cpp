@@ -48,10 +48,10 @@ class KeychainStore : public KeyStore {
 };
 
 std::unique_ptr<WrapStore> vault_item(const char* account) {
-    return std::make_unique<KeychainStore>(KeychainStore::Item{
-        .name = {.service = "tavro-data-protected", .account = account, .label = "Tavro (protected)"},
-        .not_stored = "the keychain refused the item",
-        .not_deleted = "the item was not deleted"});
+    return std::make_unique<KeychainStore>(
+        KeychainStore::Item{.name = {.service = kProtectedKeyService, .account = account, .label = "Tavro (protected)"},
+                            .not_stored = "the keychain refused the item",
+                            .not_deleted = "the item was not deleted"});
 }
 
 }  // namespace
@@ -65,6 +65,6 @@ std::unique_ptr<PlainStore> plain_item() {
 
 std::unique_ptr<WrapStore> protected_item() { return vault_item("master-key"); }
 
-std::unique_ptr<WrapStore> slug_item() { return vault_item("vault-slug"); }
+std::unique_ptr<WrapStore> slug_item() { return vault_item(kShareSlugAccount); }
 
 }  // namespace tavro::desktop

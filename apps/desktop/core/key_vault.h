@@ -9,8 +9,6 @@
 // The places where the master key can be kept, as KeyProtection knows them.
 namespace tavro::desktop {
 
-inline constexpr std::size_t kMasterKeyLength = 64;
-
 // One item of the keychain.
 class KeyStore {
   public:

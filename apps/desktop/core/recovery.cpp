@@ -4,7 +4,7 @@
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/json_view.h"
-#include "core/key_vault.h"
+#include "base/keychain.h"
 #include "core/paths.h"
 
 namespace tavro::desktop::recovery {

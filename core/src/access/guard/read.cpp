@@ -23,7 +23,10 @@ constexpr std::size_t kCellCharacters = 2000;
 // An agent gets each answer twice, as text and as a value, and some clients take no more than 16 MB together.
 constexpr std::size_t kAnswerBytes = 6'000'000;
 
-std::string shown_blob(std::size_t size) { return fmt::format("<{} octets>", size); }
+// How a cell ends of which an answer shows only the beginning, and one of which it shows only the size.
+constexpr std::string_view kCut = "…", kBlobEnd = " octets>";
+
+std::string shown_blob(std::size_t size) { return fmt::format("<{}{}", size, kBlobEnd); }
 
 // Collects what one answer shows of its cells.
 class Cells {
@@ -47,7 +50,7 @@ class Cells {
         const auto start = first_chars(shown, kCellCharacters);
         if (start.size() == shown.size()) return shown;
         cut_ = true;
-        return std::string(start) + "…";
+        return fmt::format("{}{}", start, kCut);
     }
     bool cut() const { return cut_; }
     bool infinite() const { return infinite_; }
@@ -195,6 +198,11 @@ Json shown_value(const db::Value& value) {
     if (const auto* blob = std::get_if<db::Blob>(&value)) return shown_blob(blob->bytes.size());
     if (const auto* text = std::get_if<std::string>(&value)) return Cells().text(*text);
     return db::json_of(value);
+}
+
+bool may_be_shortened(const db::Value& value) {
+    const auto* text = std::get_if<std::string>(&value);
+    return text && (text->ends_with(kCut) || text->ends_with(kBlobEnd));
 }
 
 Json sql_guard_read(const Caller& caller, std::string_view sql, const Json& parameters, std::uint64_t cap,

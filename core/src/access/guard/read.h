@@ -33,6 +33,8 @@ Json sql_guard_read(const Caller& caller, const GuardedQuery& query);
 
 // A value as answers show it: a long text is cut, and of a blob only the size is told.
 Json shown_value(const db::Value& value);
+// Whether the value may be what such an answer shows in place of another one.
+bool may_be_shortened(const db::Value& value);
 
 // Runs several reads like sql_guard_read on one connection, for a caller who is bound by policies.
 class PolicyReader {

@@ -27,8 +27,9 @@ class NoTokenAnswer : public Error {
 // A token endpoint refused a grant. The text is its error code, or "refused" when it gave none.
 class GrantRefused : public Error {
   public:
-    explicit GrantRefused(const std::string& code)
-        : Error(code.empty() ? "refused" : code), refusal(grant_refusal(code)) {}
+    explicit GrantRefused(const std::string& given)
+        : Error(given.empty() ? "refused" : given), code(given), refusal(grant_refusal(given)) {}
+    const std::string code;
     const GrantRefusal refusal;
 };
 

@@ -25,6 +25,8 @@ struct ProviderMeta {
     // How to sign in by the word of a tool call that was refused, for a server that is open until then; empty for any
     // other.
     std::string refused_call = {};
+    // The tool that was called; empty where the list of tools was refused.
+    std::string refused_tool = {};
     bool cimd = false;       // the address of a client-identity document serves as client id
     bool iss_param = false;  // the authorization server names itself in the browser's return
 };

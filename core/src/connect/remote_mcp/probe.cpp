@@ -21,6 +21,7 @@ constexpr std::pair<const char*, std::string ProviderMeta::*> kTexts[] = {
     {"resource", &ProviderMeta::resource},
     {"named_scopes", &ProviderMeta::named_scopes},
     {"refused_call", &ProviderMeta::refused_call},
+    {"refused_tool", &ProviderMeta::refused_tool},
 };
 
 Json provider_meta_to_json(const ProviderMeta& meta) {
@@ -67,10 +68,11 @@ void save_mcp_probe(Store& store, const std::string& address, const ProviderMeta
 
 ProviderMeta look_at_mcp_server(const AuthClient& client, ServerNotes& notes, Store& store,
                                 const std::string& address) {
-    const auto before = read_mcp_probe(store, address);
-    const auto refused_call = before ? before->meta.refused_call : "";
-    auto [meta, failure] = discover_provider(client, address, refused_call);
-    meta.refused_call = refused_call;
+    const auto stored = read_mcp_probe(store, address);
+    const auto before = stored ? stored->meta : ProviderMeta();
+    auto [meta, failure] = discover_provider(client, address, before.refused_call);
+    meta.refused_call = before.refused_call;
+    meta.refused_tool = before.refused_tool;
     // A stop of this server cuts the requests, which makes any other server look as if it published nothing.
     if (client.cancelled()) return {"unreachable"};
     notes.record_server_failure(address, failure);
@@ -78,11 +80,21 @@ ProviderMeta look_at_mcp_server(const AuthClient& client, ServerNotes& notes, St
     return std::move(meta);
 }
 
-void note_refused_call(Store& store, const std::string& address, const std::string& challenge) {
+void note_refused_call(Store& store, const std::string& address, std::string_view tool, const std::string& challenge) {
     const auto before = read_mcp_probe(store, address);
     auto meta = before ? before->meta : ProviderMeta{"none"};
     meta.refused_call = challenge.empty() ? "Bearer" : challenge;
+    meta.refused_tool = tool;
     save_mcp_probe(store, address, meta);
+}
+
+bool settles_refused_call(Store& store, const std::string& address, std::string_view tool) {
+    const auto before = read_mcp_probe(store, address);
+    if (!before || before->meta.refused_call.empty()) return true;
+    if (!before->meta.refused_tool.empty() && before->meta.refused_tool != tool) return false;
+    with_writer(store, "system",
+                [&](db::Connection& db) { db.run("DELETE FROM _tavro_mcp_probe WHERE url=?", address); });
+    return true;
 }
 
 ProviderMeta probe_mcp_server(const AuthClient& client, ServerNotes& notes, Store& store, const std::string& address,

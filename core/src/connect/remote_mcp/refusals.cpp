@@ -52,7 +52,8 @@ std::string bracketed_reason(std::string_view reason) {
 GrantRefusal grant_refusal(std::string_view code) {
     // Some servers write more than the code.
     const auto names = [&](std::string_view known) { return code.find(known) != code.npos; };
-    if (names("invalid_client") || names("unauthorized_client")) return GrantRefusal::unknown_client;
+    if (names("invalid_client") || names("unauthorized_client") || names("invalid_target"))
+        return GrantRefusal::unknown_client;
     return names("invalid_grant") || names("unauthorized") ? GrantRefusal::sign_in_over : GrantRefusal::passing;
 }
 

@@ -41,12 +41,17 @@ class NotConnected : public Error {
     std::string reason_;
 };
 
-// The reason is the provider's own.
-NotConnected provider_refused(int status, std::string_view reason) {
-    const auto sentence =
-        fmt::format("The provider refused the sign-in{}. Nothing was connected.", bracketed_reason(reason));
-    return {status, sentence, std::string(reason)};
-}
+// The reason is the provider's own, and so is the code of its error, which is empty when it gave none.
+class ProviderRefused : public NotConnected {
+  public:
+    ProviderRefused(int status, const std::string& reason, std::string code = "")
+        : NotConnected(
+              status,
+              fmt::format("The provider refused the sign-in{}. Nothing was connected.", bracketed_reason(reason)),
+              reason),
+          code(std::move(code)) {}
+    const std::string code;
+};
 
 std::optional<std::string> parameter(const net::FormFields& query, std::string_view name) {
     const auto found = std::ranges::find(query, name, &net::FormFields::value_type::first);
@@ -67,7 +72,7 @@ std::string checked_code(const McpOAuthState& pending, const net::FormFields& qu
         throw NotConnected(400, "This sign-in took too long. Go back to Tavro and start again.");
     if (const auto error = parameter(query, "error")) {
         if (error->empty() || *error == kDenied) throw NotConnected(200, kCancelled);
-        throw provider_refused(403, parameter(query, "error_description").value_or(*error));
+        throw ProviderRefused(403, parameter(query, "error_description").value_or(*error), *error);
     }
     const auto issuer = parameter(query, "iss");
     if (issuer && net::without_trailing_slashes(*issuer) != net::without_trailing_slashes(pending.grant.issuer))
@@ -93,12 +98,11 @@ TokenAnswer exchange_code(const SignInServices& services, McpOAuthState& pending
         grant.client_method = client.method;
         return read_token_answer(json);
     } catch (const NoTokenAnswer&) {
-        throw provider_refused(502, "");
+        throw ProviderRefused(502, "");
     } catch (const GrantRefused& refused) {
-        forget_unknown_client(services.store, grant.issuer, refused.refusal);
-        throw provider_refused(403, refused.what());
+        throw ProviderRefused(403, refused.what(), refused.code);
     } catch (const Error& error) {
-        throw provider_refused(403, error.what());
+        throw ProviderRefused(403, error.what());
     }
 }
 
@@ -113,10 +117,12 @@ void save(const SignInServices& services, const McpOAuthState& pending, const To
     throw NotConnected(500, "Tavro could not save the sign-in. Nothing was connected.");
 }
 
-bool refuses_lasting_access(const McpOAuthState& pending, const net::FormFields& query) {
-    const auto told = parameter(query, "error_description").value_or("");
-    return contains(pending.scopes, kOfflineAccess) && parameter(query, "error").value_or("") != kDenied &&
-           (parameter(query, "error") == "invalid_scope" || told.find(kOfflineAccess) != told.npos);
+// Providers have codes of their own for this refusal. These speak of something else, and so do those that end a sign-in
+// or name the client.
+bool may_refuse_lasting_access(const McpOAuthState& pending, std::string_view code) {
+    constexpr std::string_view kOtherReasons[] = {"", "server_error", "temporarily_unavailable"};
+    return contains(pending.scopes, kOfflineAccess) && grant_refusal(code) == GrantRefusal::passing &&
+           std::ranges::count(kOtherReasons, code) == 0;
 }
 
 // Absent when no other sign-in can begin, so that the person is told of the refusal.
@@ -132,14 +138,17 @@ std::optional<SignInEnd> ask_without_lasting_access(const SignInServices& servic
 }
 
 // A provider that cannot read our identity document says so in many ways.
-GrantRefusal refusal_in(const SignInServices& services, const McpOAuthState& pending, std::string_view error) {
+GrantRefusal refusal_in(const SignInServices& services, const McpOAuthState& pending, std::string_view code) {
     constexpr std::string_view kOtherReasons[] = {"", kDenied, "invalid_scope", "temporarily_unavailable"};
     const bool by_document = pending.grant.client_id == services.addresses.client_metadata;
-    return by_document && std::ranges::count(kOtherReasons, error) == 0 ? GrantRefusal::unknown_client
-                                                                        : grant_refusal(error);
+    const auto refusal = grant_refusal(code);
+    return by_document && refusal == GrantRefusal::passing && std::ranges::count(kOtherReasons, code) == 0
+               ? GrantRefusal::unknown_client
+               : refusal;
 }
 
-SignInEnd connect(const SignInServices& services, McpOAuthState& pending, const net::FormFields& query) try {
+SignInEnd connect(const SignInServices& services, GatewayLink* link, McpOAuthState& pending,
+                  const net::FormFields& query) try {
     const auto tokens = exchange_code(services, pending, checked_code(pending, query));
     if (!has_own_nonce(tokens, pending.verifier))
         throw NotConnected(400, "The provider's answer belongs to another sign-in. Nothing was connected.");
@@ -149,6 +158,11 @@ SignInEnd connect(const SignInServices& services, McpOAuthState& pending, const 
     const auto message =
         fmt::format("Tavro is now connected to {}{}.", host, sign_in_end_text(lasting_sign_in(tokens)));
     return {oauth_result_response({host, true, "You're connected", message, true}), "ok", ""};
+} catch (const ProviderRefused& refused) {
+    if (may_refuse_lasting_access(pending, refused.code))
+        if (auto next = ask_without_lasting_access(services, link, pending)) return std::move(*next);
+    forget_unknown_client(services.store, pending.grant.issuer, refusal_in(services, pending, refused.code));
+    return refused.end();
 } catch (const NotConnected& failure) {
     return failure.end();
 }
@@ -166,13 +180,10 @@ SignInEnd finish_mcp_sign_in(const SignInServices& services, GatewayLink* link, 
     auto pending = take_pending(services.store, query);
     if (!pending)
         return NotConnected(400, "This sign-in link is not valid any more. Go back to Tavro and start again.").end();
-    forget_unknown_client(services.store, pending->grant.issuer,
-                          refusal_in(services, *pending, parameter(query, "error").value_or("")));
     // The window may wait for a later sign-in at this server by now, of which this one tells nothing.
     if (pending->verifier.empty()) return NotConnected(200, kCancelled).end();
-    if (refuses_lasting_access(*pending, query))
-        if (auto next = ask_without_lasting_access(services, link, *pending)) return std::move(*next);
-    auto end = connect(services, *pending, query);
+    auto end = connect(services, link, *pending, query);
+    if (end.outcome.empty()) return end;
     services.notes.record_server_failure(pending->url, end.reason);
     services.notes.record_sign_in_outcome(services.store.workspace(), pending->url, std::string(end.outcome));
     return end;

@@ -182,8 +182,7 @@ Json connector_test(Providers& providers, const Caller& caller, const Replay& re
     const auto& stream = stream_by_name(connector.spec, replay.stream);
     const auto mapping = record_mapping(caller.store, *store_reader(caller.store), stream);
 
-    CancelFlag cancel(stop);
-    const std::stop_callback on_leaving(caller.cancel, [&] { cancel.raise(); });
+    const CancelFlag cancel(stop, caller.cancel);
     Fixtures fixtures(caller.store, connector, replay.fixtures);
     std::optional<CellFormat> file_cells;
     TestedRecords records(mapping, file_cells);

@@ -152,7 +152,8 @@ std::shared_ptr<Job> start_scheduled_job(const RunServices& services, Store& sto
 
 }  // namespace
 
-Json connector_run(const RunServices& services, const Caller& caller, const RunRequest& request) {
+Json connector_run(const RunServices& services, const Caller& caller, const RunRequest& request,
+                   std::stop_token cancel) {
     require_right(caller.person, "write");
     const auto& key = request.key;
     const auto connector = load_connector(caller.store, key.connector);
@@ -162,8 +163,8 @@ Json connector_run(const RunServices& services, const Caller& caller, const RunR
     const auto job = services.jobs.spawn(
         {caller.store.workspace(), caller.person.email},
         fmt::format("{}.{}{}", key.connector, key.stream, request.dry_run ? " (dry run)" : ""),
-        [=](std::stop_token cancel) { return run_answer(run_stream(services, caller, request, cancel)); },
-        key.connector);
+        [=](std::stop_token stop) { return run_answer(run_stream(services, caller, request, stop)); }, key.connector,
+        std::move(cancel));
     return job->wait(services.providers.settings.job_wait);
 }
 

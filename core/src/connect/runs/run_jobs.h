@@ -12,8 +12,9 @@
 namespace tavro {
 
 // The tool `connector_run`: gives the run's answer, or the job's "running" answer after `TAVRO_JOB_WAIT_S` seconds.
-// The request's connection is a code, as `resolve_connection` gives it. Needs `write`.
-Json connector_run(const RunServices& services, const Caller& caller, const RunRequest& request);
+// The request's connection is a code, as `resolve_connection` gives it. `cancel` stops the run. Needs `write`.
+Json connector_run(const RunServices& services, const Caller& caller, const RunRequest& request,
+                   std::stop_token cancel);
 
 // The scheduler's tick for one workspace: starts a job for each schedule that is due, and waits for none. A failure is
 // logged. Gives the jobs.

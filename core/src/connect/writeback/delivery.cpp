@@ -398,6 +398,8 @@ class Delivery {
 
 }  // namespace
 
+void check_can_be_sent(Store& store, const OutboxEntry& entry) { approved_plan(store, entry); }
+
 std::optional<std::chrono::milliseconds> deliver_entry(Providers& providers, Store& store, const OutboxEntry& entry,
                                                        const std::string& person, std::chrono::milliseconds pause,
                                                        const std::stop_token& stop) {

@@ -27,4 +27,8 @@ std::optional<std::chrono::milliseconds> deliver_entry(Providers& providers, Sto
                                                        const std::string& person, std::chrono::milliseconds pause,
                                                        const std::stop_token& stop);
 
+// Refuses an entry that no send would take now, such as one whose write-back is off. A send would put that in the place
+// of the reason for which the entry failed.
+void check_can_be_sent(Store& store, const OutboxEntry& entry);
+
 }  // namespace tavro

@@ -144,6 +144,7 @@ class RecordWriter {
                 fmt::format("row {}: give every key column ({}) or none", number, quoted_names(stream_.key_columns)));
         auto key = find_row(number, key_values, connection);
         masked_.check(number, key, values);
+        refuse_shortened_values(number, key, values);
         set_row_values(sql_, table_, key, values);
         return key;
     } catch (const db::Error& failure) {
@@ -179,6 +180,15 @@ class RecordWriter {
                     fmt::format("row {}: column '{}' unknown or not in your rights in {}", number, column, table_));
             refuse_keyed_column(sight_, table_, column, number);
         }
+    }
+
+    void refuse_shortened_values(std::size_t number, const RowKey& key, const Json& values) {
+        auto& row =
+            sql_.bound(fmt::format("SELECT _rowid_ FROM {} WHERE _source_id=? AND _connection=?", sql::ident(table_)),
+                       key.source_id, key.connection);
+        row.step();
+        for (const auto& [column, value] : values.items())
+            refuse_shortened_value(db_, sight_, table_, {row.integer(0), number, column, db::value_of(value)});
     }
 
     void insert(Json values, const std::optional<std::string>& connection) {

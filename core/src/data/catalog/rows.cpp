@@ -145,7 +145,10 @@ class RowWriter {
                   bool only_new = false) try {
         auto& shape = shape_of(columns, number);
         if (const auto stored = row_number(number, shape, values)) {
-            if (!only_new) update(shape, columns, values, *stored);
+            if (only_new) return {*stored, false};
+            for (std::size_t i = 0; i < columns.size(); ++i)
+                refuse_shortened_value(db_, sight_, write_.table, {*stored, number, columns[i], values[i]});
+            update(shape, columns, values, *stored);
             return {*stored, false};
         }
         for (const auto& column : write_.key_columns) refuse_closed_key(column, number);

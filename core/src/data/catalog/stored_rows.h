@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -38,5 +39,16 @@ class StoredRows {
     Reader reader_;
     db::Statement shown_, stored_;
 };
+
+// One value for a stored row.
+struct GivenValue {
+    std::int64_t row;    // its number in the table
+    std::size_t number;  // names it in a refusal
+    const std::string& column;
+    const db::Value& value;
+};
+// Whoever reads a row and writes it back has of a long text only what answers show. Refuses that in place of the stored
+// value.
+void refuse_shortened_value(db::Connection& db, const Sight& sight, const std::string& table, const GivenValue& given);
 
 }  // namespace tavro

@@ -239,10 +239,14 @@ class LeakProbes {
         for (const auto& [table, columns] : tables) {
             const auto shown = scopes_.problems.contains(table) ? Names{} : shown_columns(table, columns);
             const auto earlier = failures_.size();
-            if (shown.empty()) {
-                probe_hidden_table(table);
-            } else {
-                probe_visible_table(table, columns, shown);
+            try {
+                if (shown.empty()) {
+                    probe_hidden_table(table);
+                } else {
+                    probe_visible_table(table, columns, shown);
+                }
+            } catch (const db::Error&) {
+                if (sql::table_exists(*db_, table)) throw;
             }
             if (failures_.size() > earlier && !sql::table_exists(*db_, table)) failures_.resize(earlier);
         }

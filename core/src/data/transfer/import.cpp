@@ -248,8 +248,12 @@ Json import_transfer_file(Store& store, const TransferFile& file, bool overwrite
     backup.finish("before-import");
 
     auto transaction = begin_large_transaction(db);
-    Json answer = reading_file(db, [&] { return import_attached(store, db, contents, steps); });
-    transaction.commit();
+    Json answer = reading_file(db, [&] {
+        Json imported = import_attached(store, db, contents, steps);
+        // SQLite also fails here for a page of the file that an earlier statement could not read.
+        transaction.commit();
+        return imported;
+    });
     answer["left_behind"] = kept;
     return answer;
 }

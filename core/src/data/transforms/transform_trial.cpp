@@ -166,8 +166,7 @@ Json try_transform(const Caller& caller, const std::string& code, const TrialReq
     auto arguments = integer_arguments(request.arguments);
     auto tries = planned_tries(caller, request);
     std::vector<std::string> problems;
-    CancelFlag cancel(stop);
-    const std::stop_callback on_leaving(caller.cancel, [&] { cancel.raise(); });
+    const CancelFlag cancel(stop, caller.cancel);
     sandbox::TransformOptions options{.cancel = cancel.token()};
     if (memory) options.memory.emplace(*memory, caller.person.email);
     try {

@@ -38,13 +38,13 @@ constexpr const char* kEndsWithServer =
 
 }  // namespace
 
-Job::Job(JobOwner owner, std::string label, std::stop_token server_stop)
+Job::Job(JobOwner owner, std::string label, std::stop_token server_stop, std::stop_token cancel)
     : id_("job_" + random_hex(6)),
       owner_(std::move(owner)),
       label_(std::move(label)),
       started_(std::chrono::steady_clock::now()),
       server_stop_(server_stop),
-      cancel_(server_stop) {}
+      cancel_(std::move(server_stop), std::move(cancel)) {}
 
 bool Job::running() const {
     std::lock_guard lock(mutex_);
@@ -56,11 +56,12 @@ std::optional<std::size_t> Job::outcome_size() const {
     return outcome_ ? std::optional(outcome_->size) : std::nullopt;
 }
 
-Json Job::wait(std::chrono::duration<double> longest) const {
+Json Job::wait(std::chrono::duration<double> longest, std::stop_token unawaited) const {
     const auto deadline = deadline_after(longest);
+    const CancelFlag end(server_stop_, std::move(unawaited));
     std::unique_lock lock(mutex_);
     const auto ended = [&] { return outcome_.has_value(); };
-    finished_.wait_until(lock, server_stop_, deadline, ended);
+    finished_.wait_until(lock, end.token(), deadline, ended);
     const bool server_stops = server_stop_.stop_requested();
     if (server_stops) finished_.wait_for(lock, kTimeToEnd, ended);
     if (outcome_) {
@@ -83,9 +84,10 @@ void Job::finish(Outcome outcome) {
     finished_.notify_all();
 }
 
-std::shared_ptr<Job> JobRegistry::spawn(JobOwner owner, std::string label, Body body, std::string_view connector) {
+std::shared_ptr<Job> JobRegistry::spawn(JobOwner owner, std::string label, Body body, std::string_view connector,
+                                        std::stop_token cancel) {
     const auto shares = job_shares(owner.workspace, owner.person, connector);
-    const auto job = std::make_shared<Job>(std::move(owner), std::move(label), server_stop_);
+    const auto job = std::make_shared<Job>(std::move(owner), std::move(label), server_stop_, std::move(cancel));
     auto run = [job, body = std::move(body)]() mutable {
         const db::WorkFor person(job->owner_.person);
         Job::Outcome outcome;

@@ -26,8 +26,8 @@ struct JobOwner {
 
 class Job {
   public:
-    // The job's flag follows the server's.
-    Job(JobOwner owner, std::string label, std::stop_token server_stop);
+    // Both tokens cancel the job.
+    Job(JobOwner owner, std::string label, std::stop_token server_stop, std::stop_token cancel);
 
     const std::string& id() const { return id_; }
     bool running() const;
@@ -36,8 +36,8 @@ class Job {
     void cancel() { cancel_.raise(); }
 
     // The body's value, or its Error, as soon as there is one. When the time is up, or the job does not end soon after
-    // the server's stop: an answer with the status "running" that says how to go on.
-    Json wait(std::chrono::duration<double> longest) const;
+    // the server's stop: an answer with the status "running" that says how to go on. `unawaited` ends the wait alone.
+    Json wait(std::chrono::duration<double> longest, std::stop_token unawaited = {}) const;
 
   private:
     friend class JobRegistry;
@@ -72,8 +72,10 @@ class JobRegistry {
     using Body = std::function<Json(std::stop_token cancel)>;
 
     // Starts the body on the pool, as soon as its owner's share of the jobs, and that of the connector that it asks,
-    // have room. Refuses once the server stops; the body is then destroyed without having run.
-    std::shared_ptr<Job> spawn(JobOwner owner, std::string label, Body body, std::string_view connector = "");
+    // have room. Refuses once the server stops; the body is then destroyed without having run. `cancel` is for whoever
+    // may end the job besides `job_cancel`.
+    std::shared_ptr<Job> spawn(JobOwner owner, std::string label, Body body, std::string_view connector = "",
+                               std::stop_token cancel = {});
 
     // Another owner's job is refused like an unknown one.
     std::shared_ptr<Job> find(std::string_view id, const JobOwner& caller) const;

@@ -26,9 +26,16 @@ std::string shell_path(const std::filesystem::path& path) {
     return shell_word(std::filesystem::absolute(path).lexically_normal());
 }
 
+// How the command finds the master key of the desktop application's server: in the keychain or, where the application
+// protects it and handed it over, by a sign-in at the same account service.
+std::string key_settings(const Settings& settings) {
+    if (!settings.key_on_input) return "CORE_LOCAL=1 ";
+    return fmt::format("CORE_LOCAL=1 TAVRO_OPEN_CMD={} TAVRO_GATEWAY_AUTH={} ", shell_word(settings.open.program),
+                       shell_word(settings.account_service));
+}
+
 // What writes the workspace into a file, in a terminal of this server's machine. The script of a checkout starts the
-// program in its folder `build` and finds the master key of that server; that of the desktop application's server lies
-// in the keychain.
+// program in its folder `build` and finds the master key of that server.
 std::string export_command(const Settings& settings, std::string_view workspace) {
     const auto program = platform::program_path();
     const auto checkout = program.parent_path().parent_path(), script = checkout / "tools/run";
@@ -36,7 +43,7 @@ std::string export_command(const Settings& settings, std::string_view workspace)
     const bool by_script =
         settings.parent == 0 && program == checkout / "build/tavro-core" && std::filesystem::exists(script, error);
     return fmt::format("{}TAVRO_DATA_DIR={} CORE_WORKSPACE={} {} export-space ~/tavro-space.export",
-                       settings.local && !by_script ? "CORE_LOCAL=1 " : "", shell_path(settings.data_dir),
+                       settings.local && !by_script ? key_settings(settings) : "", shell_path(settings.data_dir),
                        shell_word(workspace), shell_word(by_script ? script : program));
 }
 

@@ -100,7 +100,8 @@ Json dry_run(const OpCall& call) {
     return connector_run(
         call.runs, call.caller,
         {.key = {call.session.connector, call.args.text("stream"), builder_connection(call.caller.store, call.session)},
-         .dry_run = true});
+         .dry_run = true},
+        call.stop);
 }
 
 Json read_provider(const OpCall& call) {

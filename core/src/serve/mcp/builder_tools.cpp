@@ -19,7 +19,7 @@ Handler in_builder(Json (*operation)(const BuilderCall&, JsonView)) {
                           .runs = server.run_services(),
                           .hub = server.hub,
                           .icons = server.site_icons,
-                          .stop = server.stop.token(),
+                          .stop = call.cancel,
                           .why_required = server.why_required(),
                           .wait = server.settings.builder_wait,
                           .home = server.settings.home,

@@ -19,25 +19,22 @@ Json list_connections(ToolCall& call) {
 
 Json check_connection(ToolCall& call) {
     return connection_check(call.server.providers, call.caller, call.args.text("connector"), connection_argument(call),
-                            call.server.stop.token());
+                            call.cancel);
 }
 
 Json call_provider(ToolCall& call) {
-    // The call only reads, so it also ends once nobody waits for it.
-    CancelFlag cancel(call.server.stop.token());
-    const std::stop_callback on_leaving(call.caller.cancel, [&] { cancel.raise(); });
     const SingleCall request{.connector = call.args.text("connector"),
                              .connection = connection_argument(call),
                              .method = call.args.text("method"),
                              .path = call.args.text("path"),
                              .query = call.args.json("query"),
                              .body = call.args.json("body")};
-    return connector_call(call.server.providers, call.caller, request, cancel.token());
+    return connector_call(call.server.providers, call.caller, request, call.cancel);
 }
 
 Json list_remote_tools(ToolCall& call) {
     return connector_mcp_tools(call.server.providers, call.caller, call.args.text("connector"),
-                               connection_argument(call), call.server.stop.token());
+                               connection_argument(call), call.cancel);
 }
 
 }  // namespace

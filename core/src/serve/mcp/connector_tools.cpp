@@ -13,17 +13,17 @@ Json define_connector(ToolCall& call) {
     const auto& args = call.args;
     refuse_mcp_oauth({args.text("name"), args.json("spec")});
     return connector_define(call.server.providers.connectors, call.caller, args.text("name"), args.json("spec"),
-                            args.text("description"), call.server.stop.token());
+                            args.text("description"), call.cancel);
 }
 
 Json set_stream(ToolCall& call) {
     return connector_stream_set(call.server.providers.connectors, call.caller, call.args.text("connector"),
-                                call.args.json("stream"), call.server.stop.token());
+                                call.args.json("stream"), call.cancel);
 }
 
 Json remove_stream(ToolCall& call) {
     return connector_stream_remove(call.server.providers.connectors, call.caller, call.args.text("connector"),
-                                   call.args.text("stream"), call.server.stop.token());
+                                   call.args.text("stream"), call.cancel);
 }
 
 Json detach_connector(ToolCall& call) {

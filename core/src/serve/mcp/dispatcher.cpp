@@ -102,7 +102,8 @@ Json ToolDispatcher::run_in_workspace(const Sender& sender, const std::string& n
         require_why();
         throw Error(fmt::format("tool '{}' unknown in the core (tools: {})", name, catalog_.names()));
     }
-    ToolCall call{*tool, catalog_, services_, caller, arguments};
+    const CancelFlag cancel(server_.stop.token(), tool->is(Tool::read_only) ? sender.cancel : sender.given_up);
+    ToolCall call{*tool, catalog_, services_, caller, cancel.token(), arguments};
     try {
         require_why();
         check_arguments(catalog_.properties(*tool), arguments);

@@ -13,9 +13,10 @@ namespace tavro {
 // On whose behalf an agent's message comes, as the headers of its request tell.
 struct Sender {
     std::string workspace;
-    std::string identity;         // of the person; a tool is refused without one
-    std::string client;           // see client_label
-    std::stop_token cancel = {};  // raised once nobody waits for the answer
+    std::string identity;           // of the person; a tool is refused without one
+    std::string client;             // see client_label
+    std::stop_token cancel = {};    // raised once nobody waits for the answer, as when the connection has closed
+    std::stop_token given_up = {};  // raised once the client has said so
 };
 
 // The tool's answer, or the sentence of its refusal.

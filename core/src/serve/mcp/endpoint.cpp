@@ -156,11 +156,13 @@ net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender, bool h
                                  "nothing was done: the answers to the messages before it are too large already. "
                                  "Send it again by itself"));
     const bool waits = waits_for_others(message);
-    const auto place = std::make_shared<RunningCalls::Place>(calls_, call_key(sender, id), sender.cancel);
+    const auto place = std::make_shared<RunningCalls::Place>(calls_, call_key(sender, id));
+    const auto unawaited = std::make_shared<CancelFlag>(sender.cancel, place->given_up());
     const auto params = std::make_shared<Json>(taken_from(parsed, "params"));
     const auto finish = [=, this] {
         auto waiting = sender;
-        waiting.cancel = place->token();
+        waiting.cancel = unawaited->token();
+        waiting.given_up = place->given_up();
         const auto result = (this->*method->result)(*params, waiting);
         return result ? answer(200, "result", *result) : answer(200, "error", error_text(-32002, "resource not found"));
     };
@@ -168,7 +170,7 @@ net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender, bool h
     const auto connector = JsonView(*params)["arguments"].text("connector");
     return later(waiting_shares(sender.workspace, sender.identity, connector), [=] {
         // Nobody works for a caller who left while the call had no thread.
-        return place->token().stop_requested() ? answer(200, "result", refusal_result("cancelled")) : finish();
+        return unawaited->raised() ? answer(200, "result", refusal_result("cancelled")) : finish();
     });
 }
 

@@ -12,7 +12,7 @@ std::shared_ptr<Job> named_job(const ToolCall& call) {
 }
 
 Json job_status(ToolCall& call) {
-    return named_job(call)->wait(std::chrono::seconds(call.args.count("wait_s", 0, kLongestWait)));
+    return named_job(call)->wait(std::chrono::seconds(call.args.count("wait_s", 0, kLongestWait)), call.cancel);
 }
 
 Json job_cancel(ToolCall& call) {

@@ -6,17 +6,17 @@ namespace tavro {
 
 namespace {
 
-ConnectorRegistry registry_of(const SharedServices& server) {
-    return {server.http, server.settings.connector_registry, server.stop.token()};
+ConnectorRegistry registry_of(const ToolCall& call) {
+    return {call.server.http, call.server.settings.connector_registry, call.cancel};
 }
 
 Json publish_request(ToolCall& call) {
-    return connector_publish_request(registry_of(call.server), call.caller, call.args.text("connector"));
+    return connector_publish_request(registry_of(call), call.caller, call.args.text("connector"));
 }
 
 Json install(ToolCall& call) {
     const auto& args = call.args;
-    return connector_install(registry_of(call.server), call.server.providers.connectors, call.caller,
+    return connector_install(registry_of(call), call.server.providers.connectors, call.caller,
                              {args.text("site"), args.text("author"), args.maybe_count("version")}, args.text("name"));
 }
 

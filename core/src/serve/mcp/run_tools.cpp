@@ -16,7 +16,7 @@ Json test_stream(ToolCall& call) {
                            .stream = args.text("stream"),
                            .fixtures = args.object("fixtures"),
                            .cursor = args.maybe_text("cursor")},
-                          call.server.stop.token());
+                          call.cancel);
 }
 
 Json start_run(ToolCall& call) {
@@ -25,7 +25,8 @@ Json start_run(ToolCall& call) {
                          {.key = {args.text("connector"), args.text("stream"), connection_argument(call)},
                           .dry_run = args.flag("dry_run"),
                           .advance = args.flag("advance"),
-                          .max_pages = args.maybe_count("max_pages")});
+                          .max_pages = args.maybe_count("max_pages")},
+                         call.cancel);
 }
 
 Json list_runs(ToolCall& call) {

@@ -4,10 +4,9 @@
 
 namespace tavro {
 
-RunningCalls::Place::Place(RunningCalls& calls, Key key, std::stop_token follows) : calls_(calls) {
+RunningCalls::Place::Place(RunningCalls& calls, Key key) : calls_(calls) {
     const std::lock_guard lock(calls_.mutex_);
-    place_ = calls_.flags_.emplace(std::piecewise_construct, std::forward_as_tuple(std::move(key)),
-                                   std::forward_as_tuple(std::move(follows)));
+    place_ = calls_.flags_.emplace(std::piecewise_construct, std::forward_as_tuple(std::move(key)), std::tuple());
 }
 
 RunningCalls::Place::~Place() {

@@ -20,13 +20,13 @@ class RunningCalls {
     // Puts a call into the list, for as long as this lives.
     class Place {
       public:
-        // The token is also raised when the given one is.
-        Place(RunningCalls& calls, Key key, std::stop_token follows);
+        Place(RunningCalls& calls, Key key);
         ~Place();
         Place(const Place&) = delete;
         Place& operator=(const Place&) = delete;
 
-        std::stop_token token() const { return place_->second.token(); }
+        // Raised once the client has given the call up.
+        std::stop_token given_up() const { return place_->second.token(); }
 
       private:
         RunningCalls& calls_;

@@ -30,7 +30,7 @@ Json start(ToolCall& call, const std::string&) {
 Json follow(ToolCall& call, const std::string& session) {
     const auto& caller = call.caller;
     return site_learn_status(call.server.hub, caller.person.email, caller.store.workspace(), session,
-                             call.args.flag("wait"), call.server.stop.token());
+                             call.args.flag("wait"), call.cancel);
 }
 
 Json list_exchanges(ToolCall& call, const std::string& session) {
@@ -46,7 +46,7 @@ Json note(ToolCall& call, const std::string& session) {
 }
 
 Json try_request(ToolCall& call, const std::string& session) {
-    return site_learn_try(call.server.hub, call.caller.person.email, session, call.args, call.server.stop.token());
+    return site_learn_try(call.server.hub, call.caller.person.email, session, call.args, call.cancel);
 }
 
 Json stop(ToolCall& call, const std::string& session) {

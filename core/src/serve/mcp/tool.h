@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 
@@ -19,6 +20,9 @@ struct ToolCall {
     const ToolCatalog& catalog;
     const SharedServices& server;
     const Caller& caller;
+    // Ends whatever the call waits for or has begun: with the server, or once the client has given the call up. One
+    // that only reads also ends when the connection closes.
+    std::stop_token cancel;
     JsonView args;
 };
 

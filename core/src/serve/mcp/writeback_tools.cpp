@@ -12,7 +12,7 @@ constexpr std::int64_t kMostListedEntries = 200;
 Json request_enable(ToolCall& call) {
     return connector_write_request_enable(call.server.providers, call.caller,
                                           {call.args.text("connector"), call.args.text("stream")},
-                                          call.args.json("sample"), call.server.stop.token());
+                                          call.args.json("sample"), call.cancel);
 }
 
 Json write_status(ToolCall& call) { return connector_write_status(call.caller, call.args.maybe_text("connector")); }

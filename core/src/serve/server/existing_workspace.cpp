@@ -12,7 +12,7 @@ Store open_existing_workspace(const Settings& settings) {
     const auto& data_dir = settings.data_dir;
     const auto& name = settings.workspace;
     if (!workspace_exists(data_dir, name)) throw Error(fmt::format("no workspace '{}' in {}", name, data_dir.string()));
-    return Store(data_dir, name, load_master_key(settings));
+    return Store(data_dir, name, load_or_unlock_master_key(settings));
 }
 
 }  // namespace tavro

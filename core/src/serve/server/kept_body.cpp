@@ -2,6 +2,8 @@
 
 #include <spdlog/spdlog.h>
 
+#include <algorithm>
+
 #include "base/error.h"
 
 namespace tavro {
@@ -27,8 +29,14 @@ BodyRoom::BodyRoom(const std::filesystem::path& folder, const DiskReserve& reser
 }
 
 void BodyRoom::look_at_disk() {
-    const auto free = reserve_.is_needed() ? 0 : space_in(files_.parent_path()).available;
-    everything_else_.force(capacity_ - static_cast<std::int64_t>(free) - held_);
+    const auto free = space_in(files_.parent_path()).available, for_journal = reserve_.for_journal();
+    everything_else_.force(capacity_ - static_cast<std::int64_t>(free - std::min(free, for_journal)) - held_);
+}
+
+std::string BodyRoom::refusal(std::int64_t own) const {
+    if (held_ > own) return "the server's disk has no room for this beside what is being sent already: try again later";
+    return "the server's disk is nearly full, and has no room for this. A person can delete old copies in the folder "
+           "backups/, and `table_drop` frees a table's room.";
 }
 
 void KeptBody::append(std::string_view piece) {
@@ -37,7 +45,7 @@ void KeptBody::append(std::string_view piece) {
     if (size <= kSmallBody) {
         share_.force(size);
     } else if (!share_.resize(size)) {
-        throw Error("the server's disk has no room for this beside what is being sent already: try again later");
+        throw Error(room_.refusal(before));
     }
     room_.held_ += size - before;
     try {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <filesystem>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/memory_shares.h"
@@ -12,7 +13,7 @@
 namespace tavro {
 
 // Where large bodies wait until they are whole: in memory, those of a few slow senders would fill it. A person's may
-// take more of the disk as long as this leaves a third as much free as they then hold, and the disk has plenty.
+// take more of the disk as long as this leaves a third as much free as they then hold, and the journals their room.
 class BodyRoom {
   public:
     // Their files lie in this folder.
@@ -26,6 +27,8 @@ class BodyRoom {
 
     // Counts whatever else lies on the disk at this moment.
     void look_at_disk();
+    // Why a body that holds so much gets no more.
+    std::string refusal(std::int64_t own) const;
 
     const std::filesystem::path files_;
     const DiskReserve& reserve_;

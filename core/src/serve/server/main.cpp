@@ -1,18 +1,15 @@
 #include <spdlog/spdlog.h>
 #include <sys/stat.h>
 
-#include <csignal>
-#include <cstdio>
 #include <cstdlib>
 #include <exception>
-#include <functional>
 #include <iostream>
 #include <string_view>
 
 #include "base/platform.h"
-#include "link/vault_unlock.h"
 #include "server/erase_command.h"
 #include "server/export_command.h"
+#include "server/master_key.h"
 #include "server/start.h"
 #include "state/settings.h"
 
@@ -21,20 +18,8 @@ namespace {
 // How a start that could not go on ends; the desktop application shows the message.
 constexpr int kRefusedStart = 101;
 
-// The desktop application hears the bare address, and shows it to the person.
-void ask_to_open(int application, const std::string& address) {
-    if (address.empty()) return;
-    if (application >= 0) {
-        ::dprintf(application, "%s\n", address.c_str());
-    } else {
-        std::cerr << "No browser could be opened. Open this address in one on this machine: " << address << std::endl;
-    }
-}
-
 int unlock_vault(const tavro::Settings& settings, const char* slug) {
-    std::signal(SIGPIPE, SIG_IGN);
-    const auto outcome = tavro::vault_unlock(settings.account_service, settings.open, slug,
-                                             std::bind_front(ask_to_open, settings.ready_descriptor));
+    const auto outcome = tavro::ask_for_key_share(settings, slug);
     (outcome.status == tavro::UnlockOutcome::unlocked ? std::cout : std::cerr) << outcome.text << std::endl;
     return outcome.status;
 }

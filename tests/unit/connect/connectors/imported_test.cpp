@@ -13,6 +13,7 @@
 #include "meaning/definitions.h"
 #include "store/backups.h"
 #include "support/connector_spec.h"
+#include "transfer/import.h"
 
 namespace tavro::test {
 namespace {
@@ -244,6 +245,22 @@ TEST_F(Import, ADamagedPageEndsItAndLeavesTheWorkspaceWritable) {
               "import: the file is damaged: export the space again");
     target.execute("INSERT INTO a(own) VALUES('still here')");
     EXPECT_EQ(move()["rows"], 1);
+}
+
+TEST_F(Import, ADamagedPageThatAStepPassesOverIsNotBlamedOnTheWorkspace) {
+    define_table(source, "a", "given");
+    source.execute("CREATE TABLE loose(v); INSERT INTO loose VALUES(hex(randomblob(1000000)))");
+    write_transfer_file(source, file);
+    auto bytes = read_file(file.path);
+    bytes[bytes.size() / 2] ^= 1;
+    write_file(file.path, bytes);
+
+    const auto pass_over = [](db::Connection& db, const std::string&) {
+        EXPECT_NE(error_of([&] { db.texts("SELECT v FROM src.loose"); }), "");
+    };
+    EXPECT_EQ(error_of([&] { import_transfer_file(target, file, true, {[](auto&&...) {}, {}, pass_over}); }),
+              "import: the file is damaged: export the space again");
+    EXPECT_EQ(target.rows("SELECT name FROM _tavro_tables"), "");
 }
 
 TEST_F(Import, NothingIsImportedWithoutItsBackup) {

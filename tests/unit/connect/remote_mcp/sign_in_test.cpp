@@ -281,20 +281,45 @@ TEST_F(McpSignIn, IsOfferedOnceAToolHasAskedForIt) {
     }
 }
 
+TEST_F(McpSignIn, IsAskedForNoMoreOnceAnOpenServerAnswersTheSameCall) {
+    route(api::mcp_action, Json::object(), "keep");
+    ASSERT_EQ(bring_in()["status"], "ok");
+    remote.on("/mcp", [&](const KeptRequest& request) {
+        return member(request.json(), "method") == "tools/call" ? Reply::status(401) : remote.answer(request);
+    });
+    run_items();
+    EXPECT_EQ(call("connector_mcp_tools", {{"connector", kConnector}})["count"], 1) << "the list was never refused";
+    EXPECT_EQ(window_entry()["state"], "needs_sign_in");
+    EXPECT_EQ(route(api::mcp_sign_in_start), "this server takes a token in place of a sign-in");
+
+    remote.on("/mcp", [&](const KeptRequest& request) { return remote.answer(request); });
+    EXPECT_EQ(run_items()["status"], "ok");
+    EXPECT_EQ(window_entry()["state"], "connected");
+    EXPECT_EQ(call("workspace_health")["mcp_connections"], Json::array());
+    EXPECT_EQ(route(api::local_mcp_probe)["kind"], "none");
+    EXPECT_EQ(route(api::mcp_sign_in_start), "this server needs no sign-in");
+}
+
 TEST_F(McpSignIn, GoesOnWithoutLastingAccessWhereTheProviderRefusesThat) {
     remote.require_sign_in();
     remote.metadata_changes["scopes_supported"] = {"read", "offline_access"};
-    const auto refused = [&](const std::string& way_back) {
-        return callback(split(way_back, '&').front() + "&error=invalid_scope").body;
-    };
-    const auto page = refused(start_sign_in());
-    EXPECT_EQ(route(api::local_mcp_probe)["last"], nullptr);
-    const auto begin = page.find("0;url=") + 6;
-    const auto next = replace_all(page.substr(begin, page.find('"', begin) - begin), "&amp;", "&");
-    EXPECT_EQ(net::query_value(net::Url::parse(next).value().query().value(), "scope"), "read");
-    const auto way_back = remote.approve(next);
-    EXPECT_THAT(callback(way_back).body, HasSubstr("You're connected"));
-    EXPECT_THAT(refused(remote.approve(next)), HasSubstr("not valid any more"));
+    for (const bool only_for_the_code : {false, true}) {
+        auto refused = start_sign_in();
+        if (only_for_the_code) {
+            remote.queue("/token", {Reply::json({{"error", "not_allowed"}}, 400)});
+        } else {
+            refused = split(refused, '&').front() + "&error=invalid_scope";
+        }
+        const auto page = callback(refused).body;
+        EXPECT_EQ(route(api::local_mcp_probe)["last"], nullptr);
+        const auto begin = page.find("0;url=") + 6;
+        const auto next = replace_all(page.substr(begin, page.find('"', begin) - begin), "&amp;", "&");
+        ASSERT_TRUE(net::Url::parse(next)) << page;
+        EXPECT_EQ(net::query_value(net::Url::parse(next)->query().value(), "scope"), "read");
+        const auto way_back = remote.approve(next);
+        EXPECT_THAT(callback(way_back).body, HasSubstr("You're connected"));
+        EXPECT_THAT(callback(way_back).body, HasSubstr("not valid any more"));
+    }
 }
 
 TEST_F(McpSignIn, RegistersAsNativeWhereTheBrowserReturnsToThisMachine) {
@@ -334,6 +359,9 @@ TEST_F(McpSignIn, AsksForNoMoreThanAClientMayThatCannotNameItsScopes) {
 
 TEST_F(McpSignIn, RegistersAnewOnceTheProviderMayHaveLostTheClient) {
     remote.require_sign_in();
+    remote.on("/register", [clients = 0](const KeptRequest&) mutable {
+        return Reply::json({{"client_id", "client-" + std::to_string(++clients)}}, 201);
+    });
     const auto state_of = [](const std::string& way_back) { return split(way_back, '&').front(); };
     const Reply lost = Reply::json({{"error", "invalid_client"}}, 401);
     const struct {
@@ -354,6 +382,14 @@ TEST_F(McpSignIn, RegistersAnewOnceTheProviderMayHaveLostTheClient) {
         {"lost, says the exchange",
          [&] {
              remote.queue("/token", {lost});
+             callback(start_sign_in());
+         },
+         1},
+        {"refused for this server, says the browser",
+         [&] { callback(state_of(start_sign_in()) + "&error=invalid_target"); }, 1},
+        {"refused for this server, says the exchange",
+         [&] {
+             remote.queue("/token", {Reply::json({{"error", "invalid_target"}}, 400)});
              callback(start_sign_in());
          },
          1},

@@ -221,5 +221,18 @@ TEST_F(WritebackCapturing, DoesNotConfirmAGuessOfAMaskedValue) {
     EXPECT_EQ(entries("payload -> 'changes'"), R"({"name":{"old":"Ada","new":"Ada"}})");
 }
 
+TEST_F(WritebackCapturing, TakesNoShortenedTextInPlaceOfTheStoredOne) {
+    const std::string whole(3000, 'n');
+    define_stream();
+    connect();
+    load(json_text(Json::array({{{"id", "a"}, {"name", whole}, {"size", 1}}})));
+    enable();
+    const std::string shown = call("sql_query", {{"sql", "SELECT name FROM items"}})["rows"][0][0];
+    EXPECT_THAT(upsert(json_text(Json::array({{{"id", "a"}, {"name", shown}, {"size", 2}}}))).dump(),
+                HasSubstr("row 0: column 'name' holds only what answers show of the stored value"));
+    EXPECT_EQ(row_a("length(name), size"), "3000,1");
+    EXPECT_EQ(entries(), "");
+}
+
 }  // namespace
 }  // namespace tavro::test

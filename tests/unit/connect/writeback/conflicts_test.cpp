@@ -1,5 +1,8 @@
 #include <fmt/format.h>
 
+#include <future>
+
+#include "support/eventually.h"
 #include "writeback/status.h"
 #include "writeback_space.h"
 
@@ -375,6 +378,50 @@ TEST_F(WritebackConflict, EntriesAreListedAsFarAsTheCallerMaySeeThem) {
 
     become("cy@example.com", {"read"});
     EXPECT_THAT(on_entry("outbox_cancel", 2).dump(), HasSubstr("right 'push' missing"));
+}
+
+// Somebody changes the hidden column while the caller waits for the writer.
+TEST_F(WritebackConflict, NobodyUndoesAHiddenChangeThatHasJustJoined) {
+    start();
+    upsert(R"([{"id":"a","name":"Ida"}])");
+    become("bo@example.com", {"read", "write", "push"}, {"items.size"});
+    std::optional<WriterLock> writer(std::in_place, store, "ana@example.com");
+    auto answer = std::async(std::launch::async, [&] { return on_entry("outbox_cancel", 1); });
+    EXPECT_TRUE(eventually([&] { return writer->wanted(); }));
+    writer->db().run("UPDATE items SET size=2 WHERE id='a'");
+    writer->db().run(
+        "UPDATE _tavro_outbox SET payload=json_set(payload, '$.changes.size', json('{\"old\":1,\"new\":2}'))");
+    writer.reset();
+    EXPECT_EQ(answer.get(),
+              "entry 1 changes 'items', of which something is kept from you: somebody who sees all of it decides");
+    EXPECT_EQ(row_a("name, size"), "Ida,2");
+}
+
+TEST_F(WritebackConflict, ARunLeavesAChangeAloneThatIsBeingSent) {
+    start();
+    Gate gate;
+    provider.on("/items/a", record(R"({"id":"a","name":"Ada","size":2,"open":true})").held_by(gate));
+    upsert(R"([{"id":"a","size":2}])");
+    auto sending = std::async(std::launch::async, [&] { tick(); });
+    provider.wait_for_requests(1);
+    provider.on("/items", record(R"([{"id":"a","name":"Ada","size":7,"open":true},{"id":"b","name":"Bo"}])"));
+    run();
+    gate.release();
+    sending.get();
+    EXPECT_EQ(entries("status"), "done");
+    EXPECT_EQ(row_a("size, _sync_state"), "2,synced");
+}
+
+TEST_F(WritebackConflict, WhoeverGoesBackToAnEarlierValueKeepsThatChange) {
+    start();
+    provider.on("/items/a", take_changes);
+    upsert(R"([{"id":"a","size":2}])");
+    tick();
+    execute("UPDATE _tavro_versions SET at=datetime('now','-6 minutes')");
+    upsert(R"([{"id":"a","size":1}])");
+    load(R"([{"id":"a","name":"Ada B.","size":1,"open":true},{"id":"b","name":"Bo"}])");
+    tick();
+    EXPECT_EQ(provider.requests("/items/a").size(), 1U) << row_a("name, size, _sync_state") << entries("status, error");
 }
 
 }  // namespace

@@ -639,6 +639,28 @@ TEST_F(WritebackSender, SendsNothingThatIsNotApprovedNow) {
     EXPECT_EQ(entries(), "done");
 }
 
+TEST_F(WritebackSender, AFailedChangeKeepsItsReasonWhileWritebackIsOff) {
+    start();
+    provider.on("/items/a", Reply::json(json(R"({"message":"Name must not be empty"})"), 422));
+    upsert(R"([{"id":"a","name":""}])");
+    tick();
+    turn(false);
+    const auto refusal = StartsWith("write-back is not enabled for the current version");
+    EXPECT_THAT(text_or_empty(on_entry("outbox_retry", 1)), refusal);
+    EXPECT_THAT(resolve(1, "retry"), refusal);
+    tick();
+    EXPECT_THAT(entries("status, error"), testing::AllOf(StartsWith("failed,"), HasSubstr("Name must not be empty")));
+}
+
+TEST_F(WritebackSender, AChangeThatWasCancelledAMomentBeforeIsNotSent) {
+    start();
+    upsert(R"([{"id":"a","size":2}])");
+    ASSERT_EQ(due_outbox_entries(store, {"crm", "default"}, {}).size(), 1U);
+    on_entry("outbox_cancel", 1);
+    EXPECT_FALSE(claim_entry(store, 1));
+    EXPECT_EQ(entries(), "cancelled");
+}
+
 TEST_F(WritebackSender, ChangesOfADetachedConnectorAreFoundAndSayWhyTheyWait) {
     start();
     upsert(R"([{"id":"a","size":2}])");

@@ -55,6 +55,31 @@ TEST_F(LeakProbes, FindRowsOutsideTheScope) {
               R"("detail":"a row outside the scope is visible"}])");
 }
 
+// The rule of the rows counts how often it is asked, and drops their table when it is asked for that time.
+std::string test_with_drop(int drop_at, int& asked) {
+    std::function<void()> on_asking = [] {};
+    ScriptMasks scripts;
+    scripts.install = [&](Store&, db::Connection& db) {
+        db.define("lower", 1, db::Purity::changing, [&](db::Call&) { on_asking(); });
+    };
+    test::GovernedSpace space({.install_functions = {}, .script_masks = std::make_shared<ScriptMasks>(scripts)});
+    space.propose("tried", "Sales", R"({"tables": {"people": {"rows": "lower(region) = 'x'",
+        "columns": {"id": "allow"}}, "orders": {"columns": {"id": "allow"}}}})");
+    asked = 0;
+    on_asking = [&] {
+        if (++asked == drop_at) space.execute("DROP TABLE people");
+    };
+    return space.test("tried");
+}
+
+TEST(LeakProbesOfADroppedTable, GoOnWithTheOthers) {
+    int asked = 0;
+    EXPECT_EQ(test_with_drop(0, asked), "");
+    const int last = asked;
+    EXPECT_EQ(test_with_drop(last, asked), "");
+    EXPECT_EQ(asked, last);
+}
+
 TEST_F(LeakProbes, WarnFirstAndOnceOfRowsThatNobodySees) {
     space.execute(
         "CREATE TABLE drafts(id INTEGER); CREATE TABLE plans(id INTEGER);"

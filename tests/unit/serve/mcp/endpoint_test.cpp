@@ -7,7 +7,8 @@
 #include <future>
 
 #include "base/version.h"
-#include "support/server_state.h"
+#include "support/eventually.h"
+#include "support/run_space.h"
 
 namespace tavro {
 namespace {
@@ -180,6 +181,50 @@ TEST_F(Endpoint, EndsWhatAClientGaveUp) {
     EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
     cancel("1", ana);
     EXPECT_THAT(waiting.get(), HasSubstr("cancelled"));
+}
+
+struct AgentsRun : test::RunSpace {
+    const McpEndpoint endpoint{state};
+
+    std::future<std::string> send(const std::string& message, std::stop_token closed = {}) {
+        const Sender sender{.workspace = workspace, .identity = caller, .client = client, .cancel = closed};
+        return std::async(std::launch::async, [=, this] { return whole(endpoint.answer(message, sender)).body; });
+    }
+    void give_up() { send(R"({"method":"notifications/cancelled","params":{"requestId":1}})").wait(); }
+};
+
+TEST_F(AgentsRun, MakesNoMoreCallsOnceItIsGivenUpAndGoesOnWhenTheConnectionCloses) {
+    prepare("for (let page = 0; page < 16; page++) ctx.http.get('/items', {page})");
+    const auto run = tavro::call("connector_run", R"({"connector":"crm","stream":"items","dry_run":false})");
+    for (const bool is_given_up : {true, false}) {
+        provider.forget_requests();
+        test::Gate gate;
+        provider.on("/items", test::Reply::json(Json::array()).held_by(gate));
+        CancelFlag closed;
+        auto answer = send(run, closed.token());
+        provider.wait_for_requests(1);
+        closed.raise();
+        if (is_given_up) give_up();
+        gate.release();
+        EXPECT_THAT(answer.get(), HasSubstr(is_given_up ? R"("status":"cancelled")" : R"("status":"ok")"));
+        EXPECT_EQ(provider.requests().size(), is_given_up ? 1 : 16);
+    }
+}
+
+TEST_F(AgentsRun, OutlivesACallThatOnlyWaitsForIt) {
+    prepare("ctx.http.get('/items')");
+    test::Gate gate;
+    provider.on("/items", test::Reply::json(Json::array()).held_by(gate));
+    Json job = start_run();
+    job["wait_s"] = 40;
+    auto answer = send(tavro::call("job_status", json_text(job)));
+    EXPECT_TRUE(test::eventually([&] {
+        give_up();
+        return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    }));
+    EXPECT_THAT(answer.get(), HasSubstr(R"("status":"running")"));
+    gate.release();
+    EXPECT_EQ(call("job_status", job)["status"], "ok");
 }
 
 TEST_F(Endpoint, ARefusalIsAResult) {

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include "mcp/tool_catalog.h"
 #include "support/server_state.h"
 
 namespace tavro {
@@ -72,6 +73,46 @@ TEST_F(TableTools, RecordRefusedDefinitions) {
     EXPECT_EQ(store_reader(store)->find<std::string>(
                   "SELECT group_concat(tool||' '||outcome||' '||summary, ', ') FROM _tavro_audit"),
               "table_define refused t, question_define refused q");
+}
+
+TEST_F(TableTools, KeepALongTextThatIsWrittenBackAsItWasShown) {
+    told("table_define",
+         R"({"name":"notes","primary_key":["id"],"columns":[{"name":"id"},{"name":"text"},{"name":"city"}]})");
+    const auto write = [&](const Json& row) {
+        return told("table_upsert", json_text({{"table", "notes"}, {"key_columns", {"id"}}, {"rows", {row}}}).c_str());
+    };
+    for (const auto* letter : {"n", "é"}) {
+        std::string text;
+        for (int i = 0; i < 2500; ++i) text += letter;
+        write({{"id", letter}, {"text", text}, {"city", "Oslo"}});
+        const auto query = fmt::format(R"({{"sql":"SELECT text FROM notes WHERE id='{}'"}})", letter);
+        const std::string shown = parse_json(told("sql_query", query.c_str())).value()["rows"][0][0];
+        EXPECT_THAT(write({{"id", letter}, {"text", shown}, {"city", "Rome"}}),
+                    HasSubstr("`substr(text, 2001, 2000)`"));
+        EXPECT_THAT(write({{"id", letter}, {"text", "new…"}, {"city", "Rome"}}), HasSubstr(R"("rows_written":1)"));
+    }
+    EXPECT_EQ(store_reader(store)->count("SELECT count(*) FROM notes WHERE text='new…' AND city='Rome'"), 2);
+}
+
+// One call may change a row twice.
+TEST_F(TableTools, DescribeAnUndoThatBringsTheFirstValueBack) {
+    told("table_define", R"({"name":"t","primary_key":["id"],"columns":[{"name":"id"},{"name":"a"}]})");
+    const auto write = [&](const std::string& rows) {
+        return told("table_upsert", (R"({"table":"t","key_columns":["id"],"rows":)" + rows + "}").c_str());
+    };
+    write(R"([{"id":"x","a":"1"},{"id":"y","a":"5"}])");
+    write(R"([{"id":"x","a":"2"},{"id":"x","a":"3"},{"id":"y","a":"6"}])");
+
+    const auto tools = parse_json(ToolCatalog().descriptors(false)).value();
+    std::string undo;
+    for (const auto& tool : tools)
+        if (tool.at("name") == "table_history") undo = tool.at("description").get<std::string>();
+    undo = undo.substr(undo.find("UPDATE t"));
+    undo.resize(undo.find('`'));
+    const auto call = store_reader(store)->count("SELECT import_id FROM _tavro_history ORDER BY id DESC LIMIT 1");
+    undo.replace(undo.find("import_id=7"), 11, fmt::format("import_id={}", call));
+    told("sql_execute", json_text({{"sql", undo}}).c_str());
+    EXPECT_EQ(store_reader(store)->texts("SELECT a FROM t ORDER BY id"), (std::vector<std::string>{"1", "5"})) << undo;
 }
 
 }  // namespace

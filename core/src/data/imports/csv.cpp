@@ -323,31 +323,20 @@ std::optional<Header> known_header(const CsvFile& csv, const CsvFormat& format) 
         throw Error(fmt::format("header_line={}: no names begin on that line. The first lines that hold something: {}",
                                 *format.header_line, fmt::join(lines | std::views::take(10), ", ")));
     }
-    const auto likely = likely_names(csv);
-    if (!likely || (!format.unattended && !begins_with_names(csv))) return std::nullopt;
-    return likely;
+    const auto found = format.unattended ? likely_names(csv) : begins_with_names(csv) ? Header(0) : std::nullopt;
+    if (!found) return std::nullopt;
+    return found;
 }
 
-// Notes the lines that name the columns again: most of their cells are names, some of them words, and none is another
-// value.
 void find_names_again(CsvFile& csv, const std::vector<std::string_view>& header) {
-    std::set<std::string_view> names;
-    for (const auto name : header) names.insert(trim(name));
-    names.erase("");
+    const ColumnNames names(header);
     for (std::size_t row = 0; row < csv.row_count(); ++row) {
-        std::size_t found = 0, others = 0;
-        bool in_order = true, has_word = false, is_row = false;
-        for (std::size_t column = 0; column < csv.width(row) && !is_row; ++column) {
-            const auto cell = trim(csv.cell(row, column));
-            if (cell.empty()) continue;
-            const bool is_name = names.contains(cell), is_value = content_of(cell) == Content::value;
-            ++(is_name ? found : others);
-            has_word |= is_name && !is_value;
-            is_row = (is_value && !is_name) || others * 2 > header.size();
-            in_order &= column < header.size() && cell == trim(header[column]);
-        }
-        if (!is_row && has_word && found > others && found >= std::min<std::size_t>(2, names.size()))
-            csv.names_again.push_back({row, in_order});
+        if (!names.stand_again_in(csv, row)) continue;
+        const auto extent = csv.extent(row);
+        bool in_order = extent <= header.size();
+        for (std::size_t column = 0; column < extent && in_order; ++column)
+            in_order = ascii_iequals(trim(csv.cell(row, column)), trim(header[column]));
+        csv.names_again.push_back({row, in_order});
     }
 }
 

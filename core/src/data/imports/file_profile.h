@@ -9,8 +9,13 @@
 // What an agent is shown of a stored file before it imports it.
 namespace tavro {
 
+// What the caller has answered already, so that nobody asks for it.
+struct Answered {
+    bool date_order = false, decimal = false;
+};
+
 // Needs `read`, and no access policy on the person: policies say nothing of files.
-Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format);
+Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format, Answered answered = {});
 
 // The same for a file that is read already. `file` is what was asked for, `name` the stored name.
 Json csv_profile(std::string_view file, std::string_view name, const CsvFile& csv);
@@ -22,6 +27,6 @@ Json reading_remarks(const CsvFile& csv);
 
 // One question for all that only a person can tell, with the arguments that take the answers; empty where the file
 // leaves neither its header nor its end open.
-std::string open_question(const CsvFile& csv, bool ask_date_order = true, bool ask_decimal = true);
+std::string open_question(const CsvFile& csv, Answered answered);
 
 }  // namespace tavro

@@ -277,10 +277,14 @@ std::vector<std::string> column_names(const std::vector<std::string_view>& heade
 // The names of the columns in a file without names.
 constexpr std::string_view kNumbered = "column_";
 
-std::vector<std::string> numbered_columns(std::size_t count) {
-    std::vector<std::string> names;
-    while (names.size() < count) names.push_back(fmt::format("{}{}", kNumbered, names.size() + 1));
-    return names;
+// The file has as many columns as most of its lines have cells, or as the widest line where they differ.
+void take_numbered_columns(CsvFile& csv) {
+    std::map<std::size_t, std::size_t> widths;  // how many lines have each
+    for (std::size_t row = 0; row < csv.row_count(); ++row) ++widths[csv.width(row)];
+    const auto& [usual, lines] = *std::ranges::max_element(widths, {}, [](const auto& width) { return width.second; });
+    if (lines * 2 > csv.row_count()) csv.least_width = usual;
+    const auto columns = csv.least_width > 0 ? usual : widths.rbegin()->first;
+    while (csv.header.size() < columns) csv.header.push_back(fmt::format("{}{}", kNumbered, csv.header.size() + 1));
 }
 
 bool is_numbered(std::string_view name) {
@@ -352,7 +356,9 @@ void take_header(CsvFile& csv, std::size_t header) {
     std::erase_if(csv.unclear_rows, [&](std::size_t row) { return row < rows; });
     for (auto& row : csv.unclear_rows) row -= rows;
     find_names_again(csv, names);
-    if (usual_size(csv, &CsvFile::width) >= filled) csv.least_width = filled;
+    std::size_t whole = 0;
+    for (std::size_t row = 0; row < csv.row_count(); ++row) whole += csv.width(row) >= filled;
+    if (whole * 2 >= csv.row_count()) csv.least_width = filled;
 }
 
 // Takes what is no row out of the rows, where somebody has told what that is. A later file of a recipe has to begin and
@@ -363,8 +369,7 @@ void take_table(CsvFile& csv, const CsvFormat& format) {
     if (const auto header = known.value_or(Header())) {
         take_header(csv, *header);
     } else {
-        csv.least_width = usual_size(csv, &CsvFile::width);
-        csv.header = numbered_columns(csv.least_width);
+        take_numbered_columns(csv);
     }
     const auto rows = csv.row_count();
     const auto end = rows - std::min(rows, format.lines_below.value_or(format.earlier.below.size()));

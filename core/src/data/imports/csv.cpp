@@ -296,40 +296,38 @@ bool say_the_same(const std::vector<CsvFile::Line>& lines, const std::vector<std
     return lines.size() == earlier.size() && said_by(lines) == earlier && !contains(earlier, "");
 }
 
-// The record that names the columns; none in a file without names.
-using Header = std::optional<std::size_t>;
-
-// The header that somebody has told, or that the file shows. Absent where only a person can tell.
-std::optional<Header> known_header(const CsvFile& csv, const CsvFormat& format) {
+// Which record names the columns, as somebody has told or the file shows: 1 for the first one, 0 where none does.
+// Absent where only a person can tell.
+std::optional<std::size_t> known_header(const CsvFile& csv, const CsvFormat& format) {
     const auto& names = format.earlier.names;
+    const auto& above = format.earlier.above;
     const auto& lines = csv.first_lines;
     const auto holds_names = [&](std::size_t record) {
-        const auto cells = csv.row(record);
+        const auto cells = csv.row(record - 1);
         // Spares most records the names, of which one may have thousands. The second "Amount" is "Amount_2".
         if (std::ranges::none_of(cells, [&](auto cell) { return names[0].starts_with(trim(cell)); })) return false;
         const auto found = column_names(cells);
         return std::ranges::all_of(names, [&](const auto& name) { return contains(found, name); });
     };
-    const auto told =
-        static_cast<std::size_t>(std::ranges::find(lines, format.header_line.value_or(0)) - lines.begin());
+    const auto line = std::ranges::find(lines, format.header_line.value_or(0));
+    const auto told = line == lines.end() ? 0 : static_cast<std::size_t>(line - lines.begin()) + 1;
     if (!names.empty()) {
-        if (told < lines.size() && holds_names(told)) return told;
-        std::size_t record = 0;
-        while (record < lines.size() && !holds_names(record)) ++record;
-        const auto& above = format.earlier.above;
-        if (record < lines.size() && above && !say_the_same(csv.lines(0, record), *above)) return std::nullopt;
-        if (record < lines.size()) return record;
-        if (std::ranges::all_of(names, is_numbered)) return Header();
+        if (told > 0 && holds_names(told)) return told;
+        std::size_t record = 1;
+        while (record <= lines.size() && !holds_names(record)) ++record;
+        if (record <= lines.size()) {
+            if (above && !say_the_same(csv.lines(0, record - 1), *above)) return std::nullopt;
+            return record;
+        }
+        if (std::ranges::all_of(names, is_numbered)) return 0;
     }
-    if (told < lines.size()) return told;
-    if (format.header_line == 0) return Header();
-    if (format.header_line) {
+    if (format.header_line.value_or(0) > 0 && told == 0) {
         throw Error(fmt::format("header_line={}: no names begin on that line. The first lines that hold something: {}",
                                 *format.header_line, fmt::join(lines | std::views::take(10), ", ")));
     }
-    const auto found = format.unattended ? likely_names(csv) : begins_with_names(csv) ? Header(0) : std::nullopt;
-    if (!found) return std::nullopt;
-    return found;
+    if (format.header_line) return told;
+    if (format.unattended) return likely_names(csv);
+    return begins_with_names(csv) ? std::optional<std::size_t>(1) : std::nullopt;
 }
 
 void find_names_again(CsvFile& csv, const std::vector<std::string_view>& header) {
@@ -344,17 +342,18 @@ void find_names_again(CsvFile& csv, const std::vector<std::string_view>& header)
     }
 }
 
-void take_header(CsvFile& csv, std::size_t header) {
-    const auto names = csv.row(header);
-    const auto filled = csv.extent(header), rows = header + 1;
+// The record is the last that is no row.
+void take_header(CsvFile& csv, std::size_t record) {
+    const auto names = csv.row(record - 1);
+    const auto filled = csv.extent(record - 1);
     csv.header = column_names(names);
-    csv.header_line = csv.line_number(header);
-    csv.above = csv.lines(0, header);
+    csv.header_line = csv.line_number(record - 1);
+    csv.above = csv.lines(0, record - 1);
     csv.first_lines = {csv.header_line + 1};
-    csv.first_cell = csv.row_ends[header];
-    csv.row_ends.erase(csv.row_ends.begin(), csv.row_ends.begin() + static_cast<std::ptrdiff_t>(rows));
-    std::erase_if(csv.unclear_rows, [&](std::size_t row) { return row < rows; });
-    for (auto& row : csv.unclear_rows) row -= rows;
+    csv.first_cell = csv.row_ends[record - 1];
+    csv.row_ends.erase(csv.row_ends.begin(), csv.row_ends.begin() + static_cast<std::ptrdiff_t>(record));
+    std::erase_if(csv.unclear_rows, [&](std::size_t row) { return row < record; });
+    for (auto& row : csv.unclear_rows) row -= record;
     find_names_again(csv, names);
     std::size_t whole = 0;
     for (std::size_t row = 0; row < csv.row_count(); ++row) whole += csv.width(row) >= filled;
@@ -364,9 +363,9 @@ void take_header(CsvFile& csv, std::size_t header) {
 // Takes what is no row out of the rows, where somebody has told what that is. A later file of a recipe has to begin and
 // end like the earlier ones.
 void take_table(CsvFile& csv, const CsvFormat& format) {
-    const auto known = known_header(csv, format);
-    csv.header_is_open = !known;
-    if (const auto header = known.value_or(Header())) {
+    const auto header = known_header(csv, format);
+    csv.header_is_open = !header;
+    if (header.value_or(0) > 0) {
         take_header(csv, *header);
     } else {
         take_numbered_columns(csv);
@@ -375,7 +374,7 @@ void take_table(CsvFile& csv, const CsvFormat& format) {
     const auto end = rows - std::min(rows, format.lines_below.value_or(format.earlier.below.size()));
     if (!format.lines_below) {
         // Whoever is asked for the header can tell the end too.
-        csv.end_is_open = !known || !say_the_same(csv.lines(end, rows), format.earlier.below) ||
+        csv.end_is_open = !header || !say_the_same(csv.lines(end, rows), format.earlier.below) ||
                           (end > 0 && may_be_no_row(csv, end - 1));
         for (auto row = end; row < rows; ++row) csv.end_is_open |= !may_be_no_row(csv, row);
     }

@@ -119,9 +119,8 @@ TEST(Csv, AsksWhatTheFileDoesNotShow) {
         {"who,city,sum\nAna,Rome,5\nBo,,6\nCy,Oslo,\nDi,,9\n"},
         {bookings + "2024-05-31,Pay,,70,112\n"},
         {bookings + "2024-05-31,Closing balance,,,42\n", false, true},
-        {"id,size\n1,5.5\n2,6\n3,7\n4,NA\n"},
+        {"id,size,paid\n1,5.5,yes\n2,NA,no\n3,7,no\n4,8,NA\n"},
         {"id,who,sum,paid\n1,Ana,5,yes\n,Bo,,\n3,Cy,7,no\n4,Di,8,no\nTotal,,20,\n", false, true},
-        {"code,note\nA1,x\nB2,\nC3,\nAll,\n", false, true},
     };
     for (const auto& [text, header, end] : cases) {
         const auto csv = read_csv_file(text);

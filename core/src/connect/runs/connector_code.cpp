@@ -17,7 +17,8 @@ constexpr std::size_t kShownCharacters = 300, kShownItems = 20;
 
 constexpr std::size_t kRecordsSize = 1 << 20;
 
-// Whoever takes values by this name reads a file without names.
+// Code that takes values by this name reads a file without names. Any other code would find nothing under the names
+// that it knows, and build its keys of that.
 constexpr std::string_view kFirstColumn = "column_1";
 
 std::optional<std::size_t> count_given(const std::string& text, const char* option) {

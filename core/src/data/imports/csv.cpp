@@ -342,7 +342,7 @@ void find_names_again(CsvFile& csv, const std::vector<std::string_view>& header)
     }
 }
 
-// The record is the last that is no row.
+// Takes the names out of this record, and all up to it out of the rows.
 void take_header(CsvFile& csv, std::size_t record) {
     const auto names = csv.row(record - 1);
     const auto filled = csv.extent(record - 1);

@@ -345,7 +345,7 @@ void find_names_again(CsvFile& csv, const std::vector<std::string_view>& header)
 // Takes the names out of this record, and all up to it out of the rows.
 void take_header(CsvFile& csv, std::size_t record) {
     const auto names = csv.row(record - 1);
-    const auto filled = csv.extent(record - 1);
+    const auto named = csv.extent(record - 1);
     csv.header = column_names(names);
     csv.header_line = csv.line_number(record - 1);
     csv.above = csv.lines(0, record - 1);
@@ -355,9 +355,18 @@ void take_header(CsvFile& csv, std::size_t record) {
     std::erase_if(csv.unclear_rows, [&](std::size_t row) { return row < record; });
     for (auto& row : csv.unclear_rows) row -= record;
     find_names_again(csv, names);
-    std::size_t whole = 0;
-    for (std::size_t row = 0; row < csv.row_count(); ++row) whole += csv.width(row) >= filled;
-    if (whole * 2 >= csv.row_count()) csv.least_width = filled;
+
+    const auto most_have = [&](std::size_t least, std::size_t (CsvFile::*cells)(std::size_t row) const) {
+        std::size_t rows = 0;
+        for (std::size_t row = 0; row < csv.row_count(); ++row) rows += (csv.*cells)(row) >= least;
+        return rows * 2 >= csv.row_count();
+    };
+    // The last columns may have values and no names.
+    if (named < names.size() && most_have(names.size(), &CsvFile::extent)) {
+        csv.least_width = names.size();
+    } else if (most_have(named, &CsvFile::width)) {
+        csv.least_width = named;
+    }
 }
 
 // Takes what is no row out of the rows, where somebody has told what that is. A later file of a recipe has to begin and

@@ -196,6 +196,7 @@ TEST(Csv, RefusesLinesThatCannotBeRows) {
         {"id,street,sum\n1,High St,\n2,Low St,,\n", ""},
         {"id,street,sum\n1,High St\n2,Low St\n3,Side St,6\n", ""},
         {"id,street,\n1,High St\n2,Low St,\n3,Side St,\n", ""},
+        {"id,street,,\n1,High St,x,y\n2,Low St,x\ny\n3,Side St,x,y\n4,Main St,x,y\n", "3 fewer 4 fewer"},
         {"id,street\n1,High St, 5\n2,Low St,\n", "2 more"},
     };
     for (const auto& [text, expected] : cases) {

@@ -59,16 +59,22 @@ bool stands_above_values(const CsvFile& records, std::size_t line) {
     return false;
 }
 
+double number_in(std::string_view cell) {
+    cell = trim(cell);
+    if (const auto number = parse_number(cell)) return *number;
+    const auto text = without_unit(cell).number;
+    const auto with_point = plain_number(text, '.');
+    return parse_number(with_point ? *with_point : plain_number(text, ',').value_or("")).value_or(0);
+}
+
 // Whether the numbers of a row are the sums of those above, and stand behind a word.
 bool holds_sums(const CsvFile& csv, std::size_t row) {
     const auto is_sum = [&](std::size_t column) {
-        double difference = 0, size = 0;
-        for (std::size_t line = 0; line <= row; ++line) {
-            const auto text = without_unit(trim(csv.cell(line, column))).number;
-            const auto with_point = plain_number(text, '.');
-            const auto number =
-                parse_number(with_point ? *with_point : plain_number(text, ',').value_or("")).value_or(0);
-            difference += line < row ? number : -number;
+        const auto sum = number_in(csv.cell(row, column));
+        double difference = -sum, size = std::abs(sum);
+        for (std::size_t line = 0; line < row; ++line) {
+            const auto number = number_in(csv.cell(line, column));
+            difference += number;
             size += std::abs(number);
         }
         constexpr double kRounding = 1e-3;
@@ -152,8 +158,10 @@ bool may_be_no_row(const CsvFile& csv, std::size_t row) {
     }
     std::ranges::sort(cells);
     const auto filled = filled_cells(csv, row);
-    return filled < cells[0] || filled * 2 <= cells[others / 2] || values_in(csv, row) < std::ranges::min(values) ||
-           holds_sums(csv, row);
+    if (filled < cells[0] || filled * 2 <= cells[others / 2] || values_in(csv, row) < std::ranges::min(values))
+        return true;
+    // Below the sums an average may stand.
+    return holds_sums(csv, row) || (row > others && holds_sums(csv, row - 1));
 }
 
 std::vector<std::string> said_by(const std::vector<CsvFile::Line>& lines) {

@@ -115,6 +115,7 @@ TEST(Csv, AsksWhatTheFileDoesNotShow) {
         {rows + "Total,,18\nMade by Ana\n", false, true},
         {"sku,qty,price\n4711,1,9.5\n4712,2,3\nGIFT,3,1\n", false, true},
         {"who,sum\nAna,5.5\nBo,6\nAll,11.5\n", false, true},
+        {"who,sum\nAna,5.5\nBo,6\nCy,7\nAll,18.5\nAverage,6.2\n", false, true},
         {"who,city,sum\nAna,Rome,5\nBo,,6\nCy,Oslo,\nAll,,11\n", false, true},
         {"who,city,sum\nAna,Rome,5\nBo,,6\nCy,Oslo,\nDi,,9\n"},
         {bookings + "2024-05-31,Pay,,70,112\n"},

@@ -158,7 +158,7 @@ TEST_F(RunScript, HandsACommandTheKeyAndTheDataOfTheRunningServer) {
 }
 
 TEST_F(RunScript, AnUnknownCommandStartsNoServer) {
-    EXPECT_THAT(run("cd ~/tools && bash run export 2>&1"), HasSubstr("erase, export-space and vault-unlock"));
+    EXPECT_THAT(run("cd ~/tools && bash run export 2>&1"), HasSubstr("erase, export-space, go-back and vault-unlock"));
     EXPECT_FALSE(fs::exists(secrets));
 }
 

@@ -36,8 +36,14 @@ consoleTest("a dropped table comes back by an agent, and all data by a backup", 
     await card.getByRole("row", { name: /manual/ }).getByRole("button").click();
     await ui.toast("Copied");
     const command = await page.evaluate(() => navigator.clipboard.readText());
+    const goBack = () => execFileSync("bash", ["-c", command], { env: { ...process.env, ...server.env } });
+    assert.throws(goBack, /Tavro still runs .* Stop it first/);
+    await server.tool("sql_execute", { sql: "INSERT INTO customers(id, name) VALUES(3, 'Cy')" });
     await server.stop();
-    execFileSync("bash", ["-c", command]);
+    const between = await startServer(server.env);
+    assert.equal((await between.tool("sql_query", CUSTOMERS)).rows.length, 3);
+    await between.stop();
+    goBack();
     const again = await startServer(server.env);
     assert.deepEqual((await again.tool("sql_query", CUSTOMERS)).rows, [["Ada Byron", "north"], ["Bo Lind", "south"]]);
     await again.stop();

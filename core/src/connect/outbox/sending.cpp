@@ -42,6 +42,12 @@ const std::string kFirstOfQueues = fmt::format(
     "FROM queues JOIN _tavro_outbox ON id=coalesce({}, {}) ORDER BY next_at, id",
     kQueue, first_of_queue(sql::has_come("next_at")), first_of_queue(sql::lies_too_far_ahead("next_at", kLongestWait)));
 
+// A damaged page can keep the index from being made (store/schema.cpp), and the other changes are sent all the same.
+std::string first_of_queues(db::Connection& db) {
+    if (db.count("SELECT count(*) FROM sqlite_master WHERE name='_tavro_outbox_queues'") > 0) return kFirstOfQueues;
+    return replace_all(kFirstOfQueues, "INDEXED BY _tavro_outbox_queues", "");
+}
+
 // Absent for an entry that cannot be understood, such as one of a later version. It fails, or it would hold up its line
 // for ever.
 std::optional<OutboxEntry> read_or_fail_entry(db::Connection& db, std::int64_t id) {
@@ -80,7 +86,7 @@ void record_outcome(Store& store, const OutboxEntry& entry, const std::function<
 std::set<OutboxLine> due_outbox_lines(Store& store) {
     std::set<OutboxLine> lines;
     auto db = store_reader(store);
-    for (auto& row : db->query(kFirstOfQueues, "", "\U0010FFFF", "[]")) lines.insert({row.text(3), row.text(4)});
+    for (auto& row : db->query(first_of_queues(*db), "", "\U0010FFFF", "[]")) lines.insert({row.text(3), row.text(4)});
     for (auto& row : db->query("SELECT connector, coalesce(connection,'default') FROM _tavro_outbox WHERE " + kStuck))
         lines.insert({row.text(0), row.text(1)});
     return lines;
@@ -108,7 +114,7 @@ std::vector<DueEntry> due_outbox_entries(Store& store, const OutboxLine& line, c
     std::vector<DueEntry> entries;
     const auto name = line.connector + "\n" + line.connection;
     auto db = store_reader(store);
-    for (auto& row : db->query(kFirstOfQueues, name + "\n", name + "\v", json_text(Json(tried))))
+    for (auto& row : db->query(first_of_queues(*db), name + "\n", name + "\v", json_text(Json(tried))))
         entries.push_back({row.integer(0), row.text(1), row.text(2)});
     return entries;
 }

@@ -21,7 +21,7 @@ namespace {
 // three lists: that of transfer/import.cpp has the tables that an import brings along, that of guard/authorizers.cpp
 // those which people may read through SQL, and erasing/places.cpp tells what goes when a person is erased.
 constexpr const char* kTables = R"sql(
--- The steps of kSteps, below, that this file has taken.
+-- The steps of kSteps, below, that this file has taken. taken_at is NULL while the later part of one is left to do.
 CREATE TABLE IF NOT EXISTS _tavro_form_steps(number INTEGER PRIMARY KEY, taken_at TEXT DEFAULT (datetime('now')));
 -- catalog/: the people's tables and views, kind 'table' or 'view'. owner is 'connector:<name>/<stream>',
 -- 'import:<recipe>' or, for the archive of a detached stream, 'detached:<name>/<stream>'. Only the owner writes a table
@@ -284,9 +284,7 @@ CREATE TRIGGER _tavro_outbox_removed AFTER DELETE ON _tavro_outbox BEGIN
     INSERT INTO _tavro_outbox_totals VALUES
         (OLD.table_name, OLD.status, coalesce(OLD.requested_by,''), coalesce(OLD.connector,''),
          coalesce(OLD.stream,''), -1)
-    ON CONFLICT DO UPDATE SET entries=entries+excluded.entries; END;
-INSERT INTO _tavro_outbox_totals SELECT table_name, status, coalesce(requested_by,''), coalesce(connector,''),
-    coalesce(stream,''), count(*) FROM _tavro_outbox GROUP BY 1, 2, 3, 4, 5)sql";
+    ON CONFLICT DO UPDATE SET entries=entries+excluded.entries; END;)sql";
 
 struct Column {
     const char *table, *name, *definition;
@@ -380,7 +378,14 @@ void mark_outdated_results(db::Connection& db) {
             "SELECT tbl, row_key FROM _tavro_passages WHERE speaker IS NOT NULL");
 }
 
-void count_outbox(db::Connection& db) { db.batch(kOutboxTotals); }
+void keep_totals_of_outbox(db::Connection& db) { db.batch(kOutboxTotals); }
+
+void count_outbox(db::Connection& db) {
+    db.batch(R"sql(
+DELETE FROM _tavro_outbox_totals;
+INSERT INTO _tavro_outbox_totals SELECT table_name, status, coalesce(requested_by,''), coalesce(connector,''),
+    coalesce(stream,''), count(*) FROM _tavro_outbox GROUP BY 1, 2, 3, 4, 5)sql");
+}
 
 void index_history_by_table(db::Connection& db) {
     db.batch("CREATE INDEX IF NOT EXISTS _tavro_history_table ON _tavro_history(table_name)");
@@ -440,6 +445,9 @@ void add_readings_of_recipes(db::Connection& db) {
 void note_what_moved(db::Connection& db) {
     add_column(db, {"_tavro_watermarks", "overlap_s", "INTEGER"});
     add_column(db, {"_tavro_connector_runs", "held_back", "INTEGER"});
+}
+
+void index_runs_held_back(db::Connection& db) {
     db.batch(
         "CREATE INDEX IF NOT EXISTS _tavro_connector_runs_held_back "
         "ON _tavro_connector_runs(connector, stream, connection) WHERE held_back > 0");
@@ -460,57 +468,31 @@ void add_first_checks(db::Connection& db) {
 void note_what_is_left_out(db::Connection& db) {
     add_column(db, {"_tavro_mcp_clients", "wanted", "TEXT"});
     add_column(db, {"_tavro_connector_runs", "unmapped", "TEXT"});
+}
+
+void index_unmapped_fields(db::Connection& db) {
     db.batch(
         "CREATE INDEX IF NOT EXISTS _tavro_connector_runs_unmapped "
         "ON _tavro_connector_runs(connector, stream, connection) WHERE unmapped IS NOT NULL");
 }
 
 // The greatest numbers that the history, the outbox and the log of runs had given when the table was made, so what they
-// say up to there is of an earlier table of its name (policy/earlier_tables.h).
+// say up to there is of an earlier table of its name (policy/earlier_tables.h). A table that is older than these
+// numbers has no run_before. All that was there before them counts as earlier: the runs, which do not name their table,
+// the entries, and the changes until tell_changes_apart has looked at them.
 constexpr const char* kBeginningsOfTables = R"sql(
 CREATE TRIGGER _tavro_table_made AFTER INSERT ON _tavro_tables WHEN NEW.kind='table' BEGIN
     UPDATE _tavro_tables SET change_before=(SELECT max(id) FROM _tavro_history),
-        entry_before=(SELECT max(id) FROM _tavro_outbox), run_before=(SELECT max(id) FROM _tavro_connector_runs)
+        entry_before=(SELECT max(id) FROM _tavro_outbox),
+        run_before=coalesce((SELECT max(id) FROM _tavro_connector_runs), 0)
     WHERE name=NEW.name; END;
--- Earlier builds noted a time alone, which a table shares with its first changes.
-UPDATE _tavro_tables SET change_before=
-    (SELECT coalesce((SELECT id-1 FROM _tavro_history WHERE table_name=name AND at>created_at ORDER BY id LIMIT 1),
-                     (SELECT max(id) FROM _tavro_history)))
-WHERE kind='table' AND (SELECT at FROM _tavro_history WHERE table_name=name ORDER BY id LIMIT 1) < created_at;
-UPDATE _tavro_tables SET entry_before=
-    (SELECT max(id) FROM _tavro_outbox WHERE table_name=name AND at<created_at)
+UPDATE _tavro_tables SET change_before=(SELECT seq FROM sqlite_sequence WHERE name='_tavro_history'),
+    entry_before=(SELECT seq FROM sqlite_sequence WHERE name='_tavro_outbox')
 WHERE kind='table';)sql";
 
-// What the definitions of each time tell of tables that still live: which one a run filled, and until when the outbox
-// named its rows by another key.
-constexpr const char* kTablesOfStreams = R"sql(
-CREATE TEMP TABLE filled(connector, version, stream, name, made, keys, saved, PRIMARY KEY(connector, version, stream));
-INSERT OR IGNORE INTO filled SELECT connector, version, json_extract(stream,'$.name'), t.name, t.created_at,
-    json_extract(stream,'$.key_columns'), saved_at
-FROM (SELECT v.name AS connector, v.version, v.saved_at, iif(s.type='object', s.value, '{}') AS stream
-      FROM _tavro_connector_versions v, json_each(iif(json_valid(v.spec), v.spec, '{}'), '$.streams') s)
-CROSS JOIN _tavro_tables t ON t.name=json_extract(stream,'$.target_table') AND t.kind='table';
-CREATE INDEX temp.filled_by_name ON filled(name, saved, version);
-UPDATE _tavro_connector_runs AS r SET table_name=(SELECT name FROM filled f
-    WHERE f.connector=r.connector AND f.version=r.version AND f.stream=r.stream AND r.started>=f.made);
-WITH other_keys(name, saved) AS (SELECT name, max(saved) FROM filled f WHERE keys IS NOT
-    (SELECT keys FROM filled WHERE name=f.name ORDER BY saved DESC, version DESC LIMIT 1) GROUP BY name)
-UPDATE _tavro_tables AS t SET entry_before=max(coalesce(entry_before, 0), coalesce(
-    (SELECT max(id) FROM _tavro_outbox WHERE table_name=t.name AND at<=coalesce(
-        (SELECT min(saved) FROM filled f WHERE f.name=t.name AND f.saved>o.saved), o.saved)), 0))
-FROM other_keys o WHERE o.name=t.name;
-DROP TABLE filled;)sql";
-
-// Earlier builds noted the sender in the audit alone, by the file's name.
-constexpr const char* kSendersOfFiles = R"sql(
-UPDATE _tavro_files SET sent_by=senders.actor
-FROM (SELECT summary, max(actor) AS actor, count(*) AS files FROM _tavro_audit
-      WHERE tool='file_put' AND outcome='ok' GROUP BY summary HAVING count(DISTINCT actor)=1) AS senders
-WHERE name=senders.summary AND senders.files=(SELECT count(*) FROM _tavro_files same WHERE same.name=senders.summary);
-)sql";
-
-// Files belong to whoever sent them. from_restricted is 1 where something was kept from that person (imports/files.h).
-// stored_file is the id of an import's file, while file_id may be a name.
+// Files belong to whoever sent them, and those that name nobody to whoever sees everything. from_restricted is 1 where
+// something was kept from the sender (imports/files.h). stored_file is the id of an import's file, while file_id may be
+// a name.
 void tell_records_apart(db::Connection& db) {
     for (const auto* number : {"change_before", "entry_before", "run_before"})
         add_column(db, {"_tavro_tables", number, "INTEGER"});
@@ -519,11 +501,22 @@ void tell_records_apart(db::Connection& db) {
     add_column(db, {"_tavro_files", "from_restricted", "INTEGER NOT NULL DEFAULT 0"});
     add_column(db, {"_tavro_imports", "stored_file", "TEXT"});
     db.batch(kBeginningsOfTables);
-    db.batch(kTablesOfStreams);
-    db.batch(kSendersOfFiles);
+}
+
+// Earlier builds noted only when a table was made, a time that it shares with its first changes.
+void tell_changes_apart(db::Connection& db) {
+    db.batch(R"sql(
+UPDATE _tavro_tables SET change_before=iif(
+    (SELECT at FROM _tavro_history WHERE table_name=name ORDER BY id LIMIT 1) < created_at,
+    coalesce((SELECT id-1 FROM _tavro_history WHERE table_name=name AND at>created_at ORDER BY id LIMIT 1),
+             (SELECT max(id) FROM _tavro_history WHERE table_name=name)), NULL)
+WHERE kind='table' AND run_before IS NULL)sql");
+}
+
+void name_files_of_imports(db::Connection& db) {
     db.batch(
         "UPDATE _tavro_imports SET stored_file=(SELECT id FROM _tavro_files f WHERE f.sha256=_tavro_imports.sha256 "
-        "AND file_id IN (f.id, f.name) ORDER BY f.rowid DESC LIMIT 1)");
+        "AND file_id IN (f.id, f.name) ORDER BY f.rowid DESC LIMIT 1) WHERE stored_file IS NULL");
 }
 
 // connections/stream_progress.cpp: what each stream reads on a connection, as digests (connections/read_identity.h); an
@@ -560,12 +553,13 @@ writes AS (
     FROM _tavro_history WHERE op='insert' AND table_name IN (SELECT table_name FROM imports)
     GROUP BY table_name, import_id)
 UPDATE _tavro_imports SET write_number=import_id FROM imports JOIN writes USING(table_name, place, inserted)
-WHERE _tavro_imports.id=imports.id)sql";
+WHERE _tavro_imports.id=imports.id AND write_number IS NULL)sql";
+
+void find_writes_of_imports(db::Connection& db) { db.batch(kWritesOfImports); }
 
 void tell_what_imports_brought(db::Connection& db) {
     add_column(db, {"_tavro_import_recipes", "read_years_first", "INTEGER"});
     add_column(db, {"_tavro_imports", "write_number", "INTEGER"});
-    db.batch(kWritesOfImports);
     // An earlier build also noted the usual order where no file had shown it. The stored files tell which it was.
     db.batch("UPDATE _tavro_import_recipes SET read_date_order=NULL WHERE read_date_order='day first'");
 }
@@ -578,8 +572,9 @@ void note_versions_of_checks(db::Connection& db) { add_column(db, {"_tavro_check
 // The changes that one person made to one stream on one connection wait in a queue of their own (outbox/sending.cpp).
 // joined_by has a change in the entry too; then the entry waits in that person's queue, and not in that of
 // requested_by.
+void note_who_joined(db::Connection& db) { add_column(db, {"_tavro_outbox", "joined_by", "TEXT"}); }
+
 void give_people_queues(db::Connection& db) {
-    add_column(db, {"_tavro_outbox", "joined_by", "TEXT"});
     db.batch(R"sql(
 DROP INDEX IF EXISTS _tavro_outbox_turns;
 CREATE INDEX _tavro_outbox_queues ON _tavro_outbox(
@@ -597,7 +592,7 @@ CREATE TABLE _tavro_meaning_left_out(tbl TEXT NOT NULL, row_key TEXT NOT NULL, l
     PRIMARY KEY(tbl, row_key));
 CREATE INDEX _tavro_meaning_left_out_lacks ON _tavro_meaning_left_out(lacks);
 CREATE TABLE _tavro_passage_total(passages INTEGER NOT NULL);
-INSERT INTO _tavro_passage_total SELECT count(*) FROM _tavro_passages;
+INSERT INTO _tavro_passage_total VALUES(0);
 CREATE TRIGGER _tavro_passage_added AFTER INSERT ON _tavro_passages BEGIN
     UPDATE _tavro_passage_total SET passages=passages+1; END;
 CREATE TRIGGER _tavro_passage_removed AFTER DELETE ON _tavro_passages BEGIN
@@ -611,12 +606,16 @@ WHERE connector IN (SELECT name FROM _tavro_connectors WHERE iif(json_valid(spec
   AND NOT EXISTS (SELECT 1 FROM _tavro_connector_secrets s WHERE s.connector=r.connector AND s.connection=r.connection
                   AND iif(json_valid(vals),vals,'{}')->>'$.__owner' IS NOT NULL))sql";
 
-// Earlier releases did not note which rows they left out, so each one of a searched table is looked at again. A
-// workspace that has never had half as many passages as the cap allows cannot have left out any but a text of millions
-// of words.
 void note_rows_and_browsers(db::Connection& db) {
     db.batch(kUnknownBrowsers);
     db.batch(kRowsWithoutRoom);
+}
+
+// Earlier releases did not note which rows they left out, so each one of a searched table is looked at again. A
+// workspace that has never had half as many passages as the cap allows cannot have left out any but a text of millions
+// of words.
+void look_at_rows_without_room(db::Connection& db) {
+    db.batch("UPDATE _tavro_passage_total SET passages=(SELECT count(*) FROM _tavro_passages)");
     if (db.count("SELECT seq FROM sqlite_sequence WHERE name='_tavro_passages'") < 100'000) return;
     for (const auto& table : db.texts("SELECT tbl FROM _tavro_meaning")) {
         const auto key = sql::primary_key(sql::table_columns(db, table));
@@ -642,10 +641,14 @@ void note_ends_of_files(db::Connection& db) {
 
 struct Step {
     int number;
+    // Adds tables, columns and triggers, without which no workspace opens. So it reads none of the tables that grow
+    // with the years: one damaged page there must not close the others. Null where the later part is all.
     void (*take)(db::Connection&);
-    // What the log says when the workspace opens without the step. It is then taken at a later opening. Null for a step
-    // that everything rests on.
-    const char* failure = nullptr;
+    // Reads many rows, to fill what was added or to index them. It can meet a damaged page or a full disk. The
+    // workspace then opens without it, and the next opening tries again.
+    void (*later)(db::Connection&) = nullptr;
+    // What the health report says until the later part is done.
+    const char* lack = nullptr;
 };
 
 // All changes of the form, in their order. A new one joins at the end, under the next number, and leaves alone what the
@@ -664,34 +667,34 @@ constexpr Step kSteps[] = {
     {5, mark_closed_policies},
     {6, name_imported_tables},
     {7, mark_outdated_results},
-    {8, count_outbox},
-    // These read many rows, so they can meet a damaged page or a full disk.
-    {9, index_history_by_table, "the history is not indexed by table"},
-    {10, index_results_by_check, "the results of checks are not indexed by check"},
-    {11, index_clean_runs, "the clean runs are not indexed by stream"},
+    {8, keep_totals_of_outbox, count_outbox, "the changes for providers are not counted"},
+    {9, nullptr, index_history_by_table, "the history is not indexed by table"},
+    {10, nullptr, index_results_by_check, "the results of checks are not indexed by check"},
+    {11, nullptr, index_clean_runs, "the clean runs are not indexed by stream"},
     {12, add_kinds},
     {13, doubt_rules_of_teams},
     {14, add_authors},
     {15, date_versions},
     {16, add_readings_of_recipes},
-    {17, note_what_moved},
+    {17, note_what_moved, index_runs_held_back, "the runs that held rows back are not indexed"},
     {18, add_encoding_of_recipes},
     {19, note_refused_checks},
     {20, add_first_checks},
     {21, free_tables_without_recipe},
-    {22, note_what_is_left_out},
-    {23, tell_records_apart},
+    {22, note_what_is_left_out, index_unmapped_fields, "the runs with unmapped fields are not indexed"},
+    {23, tell_records_apart, tell_changes_apart, "only who sees everything sees the earlier history"},
     {24, note_what_streams_read},
     {25, note_changing_lists},
+    {26, nullptr, name_files_of_imports, "the earlier imports do not name their files"},
     {27, add_headers_of_recipes},
-    {28, tell_what_imports_brought},
-    {29, give_people_queues},
+    {28, tell_what_imports_brought, find_writes_of_imports, "the earlier imports do not name the rows that they wrote"},
+    {29, note_who_joined, give_people_queues, "the changes for providers are not indexed by person"},
     {34, note_versions_of_checks},
     {35, note_scopes_of_sign_ins},
     {36, note_single_requests},
     {37, note_causes_of_failures},
-    {38, note_rows_and_browsers},
-    {39, index_runs_by_account, "the runs are not indexed by account"},
+    {38, note_rows_and_browsers, look_at_rows_without_room, "the rows that search by meaning left out are not known"},
+    {39, nullptr, index_runs_by_account, "the runs are not indexed by account"},
     {41, note_ends_of_files},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
@@ -706,8 +709,22 @@ void take(db::Connection& db, const Step& step) {
     db::WriteTransaction transaction(db);
     // Another process may have opened the file at the same time.
     if (has_taken(db, step)) return;
-    step.take(db);
-    db.run("INSERT INTO _tavro_form_steps(number) VALUES(?)", step.number);
+    if (step.take) step.take(db);
+    db.run("INSERT INTO _tavro_form_steps(number, taken_at) VALUES(?, iif(?, NULL, datetime('now')))", step.number,
+           step.later != nullptr);
+    transaction.commit();
+}
+
+bool is_unfinished(db::Connection& db, const Step& step) {
+    return db.count("SELECT count(*) FROM _tavro_form_steps WHERE number=? AND taken_at IS NULL", step.number) > 0;
+}
+
+void finish(db::Connection& db, const Step& step) {
+    if (!is_unfinished(db, step)) return;
+    db::WriteTransaction transaction(db);
+    if (!is_unfinished(db, step)) return;
+    step.later(db);
+    db.run("UPDATE _tavro_form_steps SET taken_at=datetime('now') WHERE number=?", step.number);
     transaction.commit();
 }
 
@@ -741,15 +758,6 @@ void name_kinds_of_sentences(db::Connection& db) {
     }
 }
 
-template <typename Work>
-void log_failure(const char* failure, Work&& work) {
-    try {
-        work();
-    } catch (const db::Error& error) {
-        spdlog::warn("{}: {}", failure, error.what());
-    }
-}
-
 }  // namespace
 
 void free_tables_without_recipe(db::Connection& db) {
@@ -768,18 +776,28 @@ SELECT name, sql, NULL, '[]', coalesce(params, '{}'), description, unit, coalesc
 FROM _tavro_metrics)sql");
 }
 
-void update_schema(db::Connection& db) {
+std::vector<std::string> update_schema(db::Connection& db, const std::function<void()>& replace_damaged) {
+    for (const auto& step : kSteps) take(db, step);
+
+    std::vector<std::string> lacks;
+    const auto try_to = [&](const char* lack, auto&& work) {
+        try {
+            work();
+        } catch (const db::Error& error) {
+            spdlog::warn("{}: {}", lack, error.what());
+            lacks.emplace_back(lack);
+            replace_damaged();
+        }
+    };
     for (const auto& step : kSteps)
-        if (!step.failure) take(db, step);
-    // After a damaged page the connection fails everything else, so what the workspace can do without comes last.
-    for (const auto& step : kSteps)
-        if (step.failure) log_failure(step.failure, [&] { take(db, step); });
+        if (step.later) try_to(step.lack, [&] { finish(db, step); });
     // The last release may have written both into a file that has taken every step.
-    log_failure("the kinds of earlier sentences are not named", [&] { name_kinds_of_sentences(db); });
-    log_failure("the metrics of an earlier build did not become questions", [&] {
+    try_to("the kinds of earlier sentences are not named", [&] { name_kinds_of_sentences(db); });
+    try_to("the metrics of an earlier build did not become questions", [&] {
         copy_metrics(db);
         record_sources_of_metrics(db);
     });
+    return lacks;
 }
 
 }  // namespace tavro

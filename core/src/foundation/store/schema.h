@@ -1,12 +1,20 @@
 #pragma once
 
+#include <functional>
+#include <string>
+#include <vector>
+
 #include "db/connection.h"
 
 namespace tavro {
 
 // Creates the catalogue tables (`_tavro_...`) that are missing and brings older files up to date. A file that has
 // everything is only read: `export-space` opens it beside a running server, whose writes a write lock would fail.
-void update_schema(db::Connection& db);
+//
+// Gives what the workspace has to do without, because a page is damaged or the disk is full. After a damaged page a
+// connection fails everything else, so `replace_damaged` then puts a new one in its place, before the next part.
+std::vector<std::string> update_schema(
+    db::Connection& db, const std::function<void()>& replace_damaged = [] {});
 
 // Earlier builds called questions metrics and kept them in a table of their own. This adds those that are no questions
 // yet.

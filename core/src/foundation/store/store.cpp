@@ -92,7 +92,7 @@ class Store::Connections {
         // Only now does the file exist for certain.
         raw_ = Descriptor(::open(store.file_.c_str(), O_RDONLY | O_CLOEXEC));
         report_work();
-        update_schema(writer_);
+        lacks_ = update_schema(writer_, [this] { replace_damaged_writer(); });
         put_in_order();
         writer_.clear_progress();
         restore_writer();
@@ -101,6 +101,7 @@ class Store::Connections {
     }
 
     const Descriptor& raw() const { return raw_; }
+    const std::vector<std::string>& lacks() const { return lacks_; }
     ReaderPool& readers() { return readers_; }
     void write_aside(SideWrite write) { turns_.write_aside(std::move(write)); }
 
@@ -200,6 +201,12 @@ class Store::Connections {
     }
 
   private:
+    // During the opening.
+    void replace_damaged_writer() noexcept {
+        restore_writer();
+        report_work();
+    }
+
     void report_work() {
         if (!store_.hooks_.at_work) return;
         writer_.set_progress(kStepsOfWork, [this] {
@@ -213,13 +220,16 @@ class Store::Connections {
     }
 
     void put_in_order() noexcept {
-        if (!store_.hooks_.at_opening) return;
-        try {
-            db::Transaction transaction(writer_);
-            store_.hooks_.at_opening(writer_);
-            transaction.commit();
-        } catch (const std::exception& error) {
-            spdlog::error("what an earlier process left in '{}' is not in order: {}", store_.workspace_, error.what());
+        for (const auto& put : store_.hooks_.at_opening) {
+            try {
+                db::Transaction transaction(writer_);
+                put(writer_);
+                transaction.commit();
+            } catch (const std::exception& error) {
+                spdlog::error("what an earlier process left in '{}' is not in order: {}", store_.workspace_,
+                              error.what());
+                replace_damaged_writer();
+            }
         }
     }
 
@@ -422,6 +432,7 @@ class Store::Connections {
     // process, so this one is declared before the connections and closed after them. (Store.TheHealthLookKeepsTheLocks)
     Descriptor raw_;
     db::Connection writer_;
+    std::vector<std::string> lacks_;
     static constexpr auto kNothingToFree = std::chrono::steady_clock::time_point::max();
     std::atomic<std::chrono::steady_clock::time_point> writer_used_ = std::chrono::steady_clock::now();
     std::atomic<std::chrono::steady_clock::time_point> last_write_ = std::chrono::steady_clock::now();
@@ -464,6 +475,8 @@ bool Store::encrypted_at_rest() const {
     if (size < 0) return false;
     return std::string_view(start, static_cast<std::size_t>(size)) != kPlainHeader;
 }
+
+const std::vector<std::string>& Store::lacks() const { return connections_->lacks(); }
 
 Digest Store::derive(std::string_view purpose) const {
     return hmac_sha256(key_hex_, std::string(kPurposeLabel).append(purpose));

@@ -33,10 +33,10 @@ struct StoreHooks {
     // Called without the writer after a write that changed the tables or views, and when the workspace opens, because
     // an earlier process may have ended between the two. Whoever writes need not think of it.
     std::function<void(Store&)> after_schema_change = nullptr;
-    // Called on the writer, in a transaction, when the workspace opens: puts in order what an earlier build or an
-    // interrupted process left, and only a higher wing understands. If it fails, the workspace opens all the same, and
-    // the next start tries again.
-    std::function<void(db::Connection&)> at_opening = nullptr;
+    // Called on the writer when the workspace opens, each in a transaction of its own: they put in order what an
+    // earlier build or an interrupted process left, and only a higher wing understands. If one fails, the workspace
+    // opens all the same, and the next start tries again.
+    std::vector<std::function<void(db::Connection&)>> at_opening = {};
     // The room for writes that free some. It outlives the store. None for a command that only runs once.
     DiskReserve* reserve = nullptr;
     // Called again and again while the opening brings the file up to date, which can take minutes.
@@ -72,6 +72,9 @@ class Store {
 
     // False when the file holds plain SQLite data or cannot be read. Takes no lock.
     bool encrypted_at_rest() const;
+
+    // What the opening could not bring up to date, because a page is damaged or the disk is full (update_schema).
+    const std::vector<std::string>& lacks() const;
 
     // A 32-byte secret for one purpose. It is never stored.
     Digest derive(std::string_view purpose) const;

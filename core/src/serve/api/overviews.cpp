@@ -34,33 +34,27 @@ std::string key_settings(const Settings& settings) {
                        shell_word(settings.account_service));
 }
 
-// What writes the workspace into a file, in a terminal of this server's machine. The script of a checkout starts the
-// program in its folder `build` and finds the master key of that server.
-std::string export_command(const Settings& settings, std::string_view workspace) {
+// What runs a command of the program on the workspace, in a terminal of this server's machine. The script of a checkout
+// starts the program in its folder `build` and finds the master key of that server.
+std::string program_command(const Settings& settings, std::string_view workspace, std::string_view command) {
     const auto program = platform::program_path();
     const auto checkout = program.parent_path().parent_path(), script = checkout / "tools/run";
     std::error_code error;
     const bool by_script =
         settings.parent == 0 && program == checkout / "build/tavro-core" && std::filesystem::exists(script, error);
-    return fmt::format("{}TAVRO_DATA_DIR={} CORE_WORKSPACE={} {} export-space ~/tavro-space.export",
+    return fmt::format("{}TAVRO_DATA_DIR={} CORE_WORKSPACE={} {} {}",
                        settings.local && !by_script ? key_settings(settings) : "", shell_path(settings.data_dir),
-                       shell_word(workspace), shell_word(by_script ? script : program));
-}
-
-// What puts a copy into the workspace's place, in a terminal of this server's machine while the server is stopped. All
-// files of the workspace make room, because a journal that stays would mix its rows into the copy.
-std::string return_command(const Store& store, const std::string& backup) {
-    const auto file = shell_path(store.file());
-    return fmt::format("old={}-$(date +%s); mkdir -m 700 \"$old\" && mv {}* \"$old\" && cp {} {}",
-                       shell_path(store.data_dir() / store.workspace()), file,
-                       shell_path(backup_folder(store) / backup), file);
+                       shell_word(workspace), shell_word(by_script ? script : program), command);
 }
 
 // The newest first.
-Json backups_to_return_to(const Store& store) {
+Json backups_to_return_to(const Settings& settings, const Store& store) {
     Json backups = Json::array();
-    for (const auto& [name, made] : std::views::reverse(list_backups(store)))
-        if (name.ends_with(".db")) backups.push_back({{"name", name}, {"command", return_command(store, name)}});
+    for (const auto& [name, made] : std::views::reverse(list_backups(store))) {
+        if (!name.ends_with(".db")) continue;
+        const auto go_back = "go-back " + shell_path(backup_folder(store) / name);
+        backups.push_back({{"name", name}, {"command", program_command(settings, store.workspace(), go_back)}});
+    }
     return backups;
 }
 
@@ -72,8 +66,9 @@ Answer admin_overview(WorkspaceCall& call) {
     Json overview = console_admin_overview(call.caller, backups);
     if (call.by_administrator) {
         // It runs with the master key, which nobody else may use.
-        overview["export_command"] = export_command(call.server.settings, call.caller.store.workspace());
-        overview["backups"] = backups_to_return_to(call.caller.store);
+        overview["export_command"] =
+            program_command(call.server.settings, call.caller.store.workspace(), "export-space ~/tavro-space.export");
+        overview["backups"] = backups_to_return_to(call.server.settings, call.caller.store);
         overview["waiting"] = waiting_for_person(call.caller);
     }
     return overview;

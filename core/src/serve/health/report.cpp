@@ -347,6 +347,11 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
         problems.push_back({.text = fmt::format("{} access policy review task(s) open: `policy_list`", tasks.size()),
                             .tab = "policies"});
 
+    if (const auto& lacks = caller.store.lacks(); !lacks.empty())
+        problems.push_back(
+            {"a damaged page or a full disk kept the upgrade from its end, and the next start tries again. "
+             "Until then",
+             lacks});
     if (!parts.unread().empty())
         problems.push_back({"these parts of the report could not be read, and are empty", parts.unread()});
 

@@ -18,4 +18,7 @@ class DataFolderLock {
     Descriptor folder_;
 };
 
+// For a command, which refuses to begin while a server has the data.
+DataFolderLock lock_without_server(const std::filesystem::path& data_dir);
+
 }  // namespace tavro

@@ -59,9 +59,7 @@ void print(const ErasureReport& report) {
 int erase(const Settings& settings, const std::vector<std::string>& arguments) try {
     const auto erasure = erasure_of(arguments);
     if (!erasure) return fail(kUsage, kNotBegun);
-    DataFolderLock lock(settings.data_dir);
-    if (!lock.take())
-        return fail(fmt::format("A server uses the data in {}. Stop it first.", settings.data_dir.string()), kNotBegun);
+    const auto lock = lock_without_server(settings.data_dir);
     auto store = open_existing_workspace(settings);
     try {
         print(erase_person(store, *erasure));

@@ -9,6 +9,7 @@
 #include "base/platform.h"
 #include "server/erase_command.h"
 #include "server/export_command.h"
+#include "server/go_back_command.h"
 #include "server/master_key.h"
 #include "server/start.h"
 #include "state/settings.h"
@@ -37,6 +38,7 @@ int main(int count, char** arguments) {
     const std::string_view command = count > 1 ? arguments[1] : "";
     if (command == "export-space")
         return tavro::export_space(settings, count > 2 ? arguments[2] : "tavro-space.export");
+    if (command == "go-back") return tavro::go_back(settings, count > 2 ? arguments[2] : "");
     if (command == "erase") return tavro::erase(settings, {arguments + 2, arguments + count});
     if (command == "vault-unlock") return unlock_vault(settings, count > 2 ? arguments[2] : "");
     try {

@@ -54,8 +54,7 @@ std::string create_key() {
     return key;
 }
 
-std::string key_from_keychain(const std::filesystem::path& data_dir) {
-    const bool in_use = holds_data(data_dir);
+std::string key_from_keychain(const std::filesystem::path& data_dir, bool in_use) {
     KeychainItem found;
     try {
         found = keychain_find(key_item());
@@ -97,18 +96,20 @@ std::optional<std::string> unlock_protected_key(const Settings& settings) {
     return key;
 }
 
-}  // namespace
-
-std::string load_master_key(const Settings& settings) {
+std::string find_master_key(const Settings& settings, bool for_existing_data) {
     if (settings.key_on_input) return key_from_standard_input();
     if (auto key = env("TAVRO_MASTER_KEY"); key && !key->empty()) return *key;
     if (!settings.local)
         throw Error("TAVRO_MASTER_KEY (or CORE_LOCAL=1 for the keychain, or TAVRO_KEY_STDIN=1) required");
-    return key_from_keychain(settings.data_dir);
+    return key_from_keychain(settings.data_dir, for_existing_data || holds_data(settings.data_dir));
 }
 
+}  // namespace
+
+std::string load_master_key(const Settings& settings) { return find_master_key(settings, false); }
+
 std::string load_or_unlock_master_key(const Settings& settings) try {
-    return load_master_key(settings);
+    return find_master_key(settings, true);
 } catch (const KeyNotFound&) {
     if (auto key = unlock_protected_key(settings)) return std::move(*key);
     throw;

@@ -22,13 +22,8 @@ StoreHooks store_hooks(std::stop_token stop, DiskReserve& reserve, std::function
         db::stop_limited_statements(db, stop);
     };
     hooks.after_schema_change = recheck_active_policies;
-    hooks.at_opening = [masks = hooks.script_masks](db::Connection& db) {
-        owe_first_checks(db, *masks);
-        renew_write_approvals(db);
-        record_code_authors(db);
-        close_interrupted_runs(db);
-        resume_schedules(db);
-    };
+    hooks.at_opening = {[masks = hooks.script_masks](db::Connection& db) { owe_first_checks(db, *masks); },
+                        renew_write_approvals, record_code_authors, close_interrupted_runs, resume_schedules};
     return hooks;
 }
 

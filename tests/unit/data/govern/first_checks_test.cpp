@@ -47,7 +47,7 @@ struct FirstChecksOfAnUpgrade : testing::Test {
             if (stops_early && passed() != "") server_stop.request_stop();
         };
         hooks.after_schema_change = recheck_active_policies;
-        hooks.at_opening = [masks = hooks.script_masks](db::Connection& db) { owe_first_checks(db, *masks); };
+        hooks.at_opening = {[masks = hooks.script_masks](db::Connection& db) { owe_first_checks(db, *masks); }};
         opened.reset();
         return opened.emplace(earlier.folder.path(), "default", test::kMasterKey, std::move(hooks));
     }

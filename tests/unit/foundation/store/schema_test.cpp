@@ -1,10 +1,13 @@
 #include "store/schema.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
+#include <fstream>
+#include <map>
+#include <span>
 
 #include "base/files.h"
 #include "base/text.h"
@@ -19,6 +22,7 @@ using test::kMasterKey;
 using test::Space;
 using test::TempFolder;
 using test::Workspace;
+using ::testing::Contains;
 
 // What each release made of the last one's file.
 std::vector<std::string> releases() {
@@ -70,38 +74,94 @@ TEST(Schema, AFileOfEachReleaseBecomesLikeANewOne) {
     }
 }
 
-TEST(Schema, ToldApartAreTheRecordsOfEarlierBuilds) {
+TEST(Schema, RecordsOfEarlierBuildsCountAsThoseOfEarlierTables) {
     const TempFolder folder;
     {
         auto db = open_file(folder);
         for (const auto& release : releases()) db.batch(release);
         db.batch(R"sql(
-            INSERT INTO _tavro_files(id,name) VALUES('1','anas'),('2','shared'),('3','shared');
-            INSERT INTO _tavro_audit(actor,tool,outcome,summary) VALUES
-                ('ana','file_put','ok','anas'), ('ana','file_put','ok','shared'), ('bob','file_put','ok','shared');
+            INSERT INTO _tavro_files(id,name,sha256) VALUES('1','notes','x'),('2','other','y');
+            INSERT INTO _tavro_imports(file_id,sha256) VALUES('notes','x');
             INSERT INTO _tavro_tables(name,kind,created_at) VALUES
                 ('anew','table','2026-01-02 00:00:00'), ('first','table','2026-01-01 00:00:00');
             INSERT INTO _tavro_history(id,table_name,at) VALUES (11,'anew','2026-01-01 00:00:00'),
                 (12,'first','2026-01-01 00:00:00'), (13,'anew','2026-01-02 00:00:01');
-            INSERT INTO _tavro_connector_versions(name,version,saved_at,spec) VALUES
-                ('crm',1,'2026-01-01 00:00:00','{"streams":[{"name":"s","target_table":"anew","key_columns":["a"]}]}'),
-                ('crm',2,'2026-01-03 00:00:00','damaged'),
-                ('crm',3,'2026-01-04 00:00:00','{"streams":[{"name":"s","target_table":"anew","key_columns":["b"]}]}'),
-                ('crm',4,'2026-01-06 00:00:00','{"streams":[{"name":"s","target_table":"anew","key_columns":["b"]}]}');
-            INSERT INTO _tavro_outbox(id,table_name,op,row_key,payload,idempotency_key,at) VALUES
-                (31,'anew','update','','{}','a','2026-01-01 12:00:00'), (32,'anew','update','','{}','b','2026-01-03 12:00:00'),
-                (33,'anew','update','','{}','c','2026-01-05 12:00:00');
-            INSERT INTO _tavro_connector_runs(id,connector,stream,version,started) VALUES
-                (21,'crm','s',1,'2026-01-01 00:00:00'), (22,'crm','s',1,'2026-01-02 00:00:00'),
-                (23,'crm','s',2,'2026-01-02 00:00:00');)sql");
+            INSERT INTO _tavro_outbox(id,table_name,op,row_key,payload,idempotency_key) VALUES
+                (31,'anew','update','','{}','a'), (32,'first','update','','{}','b');
+            INSERT INTO _tavro_connector_runs(id,connector,stream) VALUES(21,'crm','s');)sql");
     }
     Store store(folder.path(), "a", kMasterKey);
     const Workspace space(store);
-    EXPECT_EQ(space.rows("SELECT sent_by FROM _tavro_files WHERE id<4 ORDER BY id"), "ana null null");
+    EXPECT_EQ(space.rows("SELECT stored_file FROM _tavro_imports"), "1");
     EXPECT_EQ(space.rows("SELECT change_before, entry_before FROM _tavro_tables WHERE name IN ('anew','first') "
                          "ORDER BY name"),
-              "12,32 null,null");
-    EXPECT_EQ(space.rows("SELECT table_name FROM _tavro_connector_runs WHERE id>20 ORDER BY id"), "null anew null");
+              "12,32 null,32");
+    EXPECT_EQ(space.rows("SELECT table_name FROM _tavro_connector_runs WHERE id>20"), "null");
+}
+
+void flip_a_byte(const std::filesystem::path& file, std::int64_t page) {
+    constexpr std::int64_t kPageSize = 4096;
+    std::fstream bytes(file, std::ios::in | std::ios::out | std::ios::binary);
+    const auto place = (page - 1) * kPageSize + 100;
+    bytes.seekg(place);
+    const auto flipped = static_cast<char>(bytes.get() ^ 1);
+    bytes.seekp(place);
+    bytes.put(flipped);
+}
+
+// The first pages of the tables and indexes that grow with the years.
+std::map<std::string, std::int64_t> pages_of_logs(const TempFolder& folder) {
+    std::map<std::string, std::int64_t> pages;
+    auto db = open_file(folder);
+    for (auto& row : db.query("SELECT name, rootpage FROM sqlite_master WHERE rootpage>0 AND tbl_name IN "
+                              "('_tavro_history','_tavro_outbox','_tavro_connector_runs','_tavro_passages')"))
+        pages.emplace(row.text(0), row.integer(1));
+    return pages;
+}
+
+// A workspace of the last build that kept no numbers. Its table `people` is the second of that name.
+void write_earlier_workspace(const TempFolder& folder) {
+    auto db = open_file(folder);
+    const auto all = releases();
+    for (const auto& release : std::span(all).first(all.size() - 1)) db.batch(release);
+    db.batch(R"sql(
+        CREATE TABLE people(id INTEGER PRIMARY KEY, name TEXT);
+        INSERT INTO people VALUES(1,'Ada');
+        INSERT INTO _tavro_tables(name,kind,created_at) VALUES('people','table','2026-01-02 00:00:00');
+        INSERT INTO _tavro_history(at,table_name,row_key,op,new) VALUES
+            ('2026-01-01 00:00:00','people','[1]','insert','{"salary":900}'),
+            ('2026-01-03 00:00:00','people','[1]','insert','{"name":"Ada"}');
+        INSERT INTO _tavro_connector_runs(connector,stream,status) VALUES('crm','s','ok');)sql");
+}
+
+constexpr const char* kClosedHistory = "only who sees everything sees the earlier history";
+
+TEST(Schema, ADamagedPageOfALogClosesNoTableAndShowsNoEarlierOne) {
+    std::map<std::string, std::int64_t> pages;
+    {
+        const TempFolder folder;
+        write_earlier_workspace(folder);
+        pages = pages_of_logs(folder);
+    }
+    ASSERT_GT(pages.size(), 10);
+    for (const auto& [name, page] : pages) {
+        SCOPED_TRACE(name);
+        const TempFolder folder;
+        write_earlier_workspace(folder);
+        flip_a_byte(workspace_file(folder.path(), "a", kMasterKey).path, page);
+        for (const auto* opening : {"the upgrade", "the next start"}) {
+            SCOPED_TRACE(opening);
+            Store store(folder.path(), "a", kMasterKey);
+            const Workspace space(store);
+            EXPECT_EQ(space.rows("SELECT name FROM people"), "Ada");
+            space.execute("CREATE TABLE IF NOT EXISTS made_since(a)");
+            // Where nothing tells any more which changes are of an earlier table, all count as such.
+            const bool history_is_read = !testing::Matches(Contains(kClosedHistory))(store.lacks());
+            EXPECT_EQ(space.rows("SELECT change_before FROM _tavro_tables"), history_is_read ? "1" : "2");
+            EXPECT_TRUE(history_is_read || name.starts_with("_tavro_history"));
+            EXPECT_FALSE(history_is_read && name == "_tavro_history");
+        }
+    }
 }
 
 TEST(Schema, ImportsOfEarlierBuildsNameTheWritesThatBroughtTheirRows) {

@@ -282,6 +282,15 @@ TEST(Store, OpensAFileWhoseLeftoversItDoesNotKnow) {
     EXPECT_EQ(store_reader(store)->find<std::string>("SELECT summary FROM _tavro_audit"), "kept");
 }
 
+TEST(Store, WhatCannotBePutInOrderAtTheOpeningKeepsNothingElseFromIt) {
+    const auto fail = [](db::Connection& db) {
+        db.batch("CREATE TABLE half(a)");
+        throw Error("no");
+    };
+    const Space space({.at_opening = {fail, [](db::Connection& db) { db.batch("CREATE TABLE whole(a)"); }}});
+    EXPECT_EQ(space.rows("SELECT name FROM sqlite_master WHERE name IN ('half','whole')"), "whole");
+}
+
 // Whether another process would find the file in use. Only at the end of a test: closing the descriptor drops the
 // locks.
 bool is_locked(const std::filesystem::path& file) {

@@ -43,6 +43,21 @@ TEST(WorkspaceHealth, SaysThatTheDailyBackupFails) {
     EXPECT_EQ(problems(person({"read"}, {"salaries"}))[1], "the daily backup cannot be made");
 }
 
+TEST(WorkspaceHealth, SaysWhatTheUpgradeCouldNotDo) {
+    const test::TempFolder folder;
+    {
+        Store store(folder.path(), "a", test::kMasterKey);
+        test::Workspace(store).execute(
+            "DELETE FROM _tavro_form_steps WHERE number=39; DROP INDEX _tavro_connector_runs_account;"
+            "CREATE TABLE _tavro_connector_runs_account(in_the_way)");
+    }
+    Store store(folder.path(), "a", test::kMasterKey);
+    EXPECT_THAT(
+        workspace_health_report({store, full_person()}, {})["problems"],
+        testing::Contains("a damaged page or a full disk kept the upgrade from its end, and the next start tries "
+                          "again. Until then: the runs are not indexed by account"));
+}
+
 TEST(WorkspaceHealth, NamesThePartsThatCannotBeRead) {
     for (const auto& [table, parts] : std::vector<std::pair<std::string, std::string>>{
              {"_tavro_questions", "questions"},

@@ -70,8 +70,7 @@ function wayBack(space) {
                 "write."))),
         part("The whole space, as it was at a backup",
             el("p", { text: "Copy the command of the backup, quit Tavro on its machine, run the command there in a " +
-                "terminal, and start Tavro again. What the space holds now is kept in a new folder beside " +
-                "“backups”." }),
+                "terminal, and start Tavro again. What the space holds now is kept in a file that the command names." }),
             table("Backups", BACKUPS, backups)));
 }
 

@@ -274,7 +274,9 @@ NumberFormat::Reading NumberFormat::read(std::string_view number, bool whole) co
     char mark = decided_ ? decided_ : file_.decimal_mark();
     const bool may_be_fraction = written == ',' ? file_.open_comma : file_.open_point;
     if (!decided_ && mark != written && may_be_fraction && !whole) mark = 0;
-    if (!mark && whole && written == ',' && !file_.comma && !file_.comma_is_free) mark = '.';
+    const bool has_point =
+        whole ? written == ',' && !file_.comma_is_free.value_or(false) : written == '.' && file_.comma_is_free == false;
+    if (!mark && has_point && !file_.comma) mark = '.';
     if (!mark) return {.number = std::nullopt, .unclear = true};
     return {mark == ',' ? std::move(with_comma) : std::move(with_point)};
 }

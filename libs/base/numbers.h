@@ -29,8 +29,9 @@ struct NumberSigns {
     bool comma = false, point = false;  // whether a number was seen that has this decimal mark for certain
     // Whether there are numbers like "1,234", or like "1.234", in a column that shows no decimal mark.
     bool open_comma = false, open_point = false;
-    // Whether something else than a comma stands between the cells, so that a comma may begin a fraction.
-    bool comma_is_free = false;
+    // Whether something else than a comma stands between the cells, so that a comma may begin a fraction. Between
+    // commas a lone point does.
+    std::optional<bool> comma_is_free = {};
 
     // Notes what a number without its unit shows; false when the text is none.
     bool learn(std::string_view number);

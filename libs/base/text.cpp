@@ -49,7 +49,8 @@ UChar32 from_windows_1252(std::uint8_t byte) {
     return byte >= 0x80 && byte < 0xA0 ? kBelowA0[byte - 0x80] : byte;
 }
 
-bool is_space(UChar32 c) { return c >= 0 && u_isUWhiteSpace(c); }
+// A file of a million rows asks for each end of each cell, so that ASCII is told without ICU.
+bool is_space(UChar32 c) { return c < 0x80 ? c == ' ' || (c >= '\t' && c <= '\r') : u_isUWhiteSpace(c); }
 
 // The Alphabetic property holds the vowel signs of Indic scripts too, which are no letters by their category.
 bool is_letter_or_digit(UChar32 c) {

@@ -94,8 +94,9 @@ constexpr const char* script_api = R"js((function (host, given) {
             },
         },
         state: { get: storedState, set: host.setState },
-        csv: { parse: (text, { delimiter = '', decimal = '', date_order = '' } = {}) =>
-                   host.csv(text, delimiter, decimal, date_order) },
+        csv: { parse: (text, { delimiter = '', decimal = '', date_order = '', header_line = '',
+                               lines_below = '' } = {}) =>
+                   host.csv(text, delimiter, decimal, date_order, header_line, lines_below) },
         query: (sql, params = null) => host.query(sql, params),
         emit: host.emit,
         moreRecords: reason => host.moreRecords(`${reason}`),

@@ -127,7 +127,7 @@ Value ScriptHost::given_values() {
 }
 
 Value ScriptHost::host_functions() {
-    constexpr int padded_arguments = 3;
+    constexpr int padded_arguments = 6;
     const auto call = [](JSContext* js, JSValueConst, int, JSValueConst* arguments, int index, void* self) {
         auto& host = *static_cast<ScriptHost*>(self);
         if (host.engine_.must_stop()) return throw_uncatchable(js);
@@ -306,18 +306,21 @@ JSValue ScriptHost::query(Arguments arguments) {
 
 JSValue ScriptHost::csv(Arguments arguments) {
     if (!options_.csv) return throw_error(js_, "ctx.csv.parse is not available in this context");
-    auto text = text_of(js_, arguments[0]);
-    const auto delimiter = text_of(js_, arguments[1]);
-    const auto decimal = text_of(js_, arguments[2]);
-    const auto date_order = text_of(js_, arguments[3]);
-    if (!text || !delimiter || !decimal || !date_order) return JS_EXCEPTION;
+    CsvRequest request;
+    std::string* const given[] = {&request.text,       &request.delimiter,   &request.decimal,
+                                  &request.date_order, &request.header_line, &request.lines_below};
+    for (std::size_t i = 0; i < std::size(given); ++i) {
+        auto text = text_of(js_, arguments[i]);
+        if (!text) return JS_EXCEPTION;
+        *given[i] = std::move(*text);
+    }
 
     Value rows(js_, JS_NewArray(js_));
     std::uint32_t count = 0;
     const auto go_on = [&](bool possible) {
         if (!possible || engine_.must_stop()) throw Error("stopped");
     };
-    HeldMemory held(engine_, text->size());
+    HeldMemory held(engine_, request.text.size());
     const auto at_work = [&](std::size_t size) {
         held.resize(size);
         go_on(true);
@@ -330,9 +333,7 @@ JSValue ScriptHost::csv(Arguments arguments) {
             go_on(JS_DefinePropertyValueUint32(js_, rows.get(), count++, JS_GetPropertyInt64(js_, list.get(), i),
                                                JS_PROP_C_W_E) >= 0);
     };
-    const auto answer = ask_host([&] {
-        return options_.csv({std::move(*text), *delimiter, *decimal, *date_order}, at_work, give), true;
-    });
+    const auto answer = ask_host([&] { return options_.csv(std::move(request), at_work, give), true; });
     return answer.error ? throw_error(js_, *answer.error) : rows.release();
 }
 

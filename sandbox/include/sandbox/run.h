@@ -46,6 +46,7 @@ struct CsvRequest {
     std::string delimiter;
     std::string decimal;
     std::string date_order;
+    std::string header_line, lines_below;
 };
 // Computes on the script's thread, so the limits of the script hold for it too. It calls `at_work` again and again with
 // the memory that it holds, and `give` with the JSON text of a list of the next records. Both throw once the script has

@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "imports/csv.h"
+#include "imports/edges.h"
 #include "imports/file_signs.h"
 
 namespace tavro {
@@ -15,6 +16,36 @@ namespace {
 constexpr std::size_t kShownCharacters = 300, kShownItems = 20;
 
 constexpr std::size_t kRecordsSize = 1 << 20;
+
+// Code that takes values by this name reads a file without names. Any other code would find nothing under the names
+// that it knows, and build its keys of that.
+constexpr std::string_view kFirstColumn = "column_1";
+
+std::optional<std::size_t> count_given(const std::string& text, const char* option) {
+    if (text.empty()) return std::nullopt;
+    const auto count = parse_integer(text);
+    if (!count || *count < 0) throw Error(fmt::format("ctx.csv.parse: {} is a number, 0 or more", option));
+    return static_cast<std::size_t>(*count);
+}
+
+// A run can ask nobody, so the code has to say what the file leaves open.
+CsvFile read_file(sandbox::CsvRequest& request, bool by_number, const FileWatch& watch) {
+    CsvFormat format{.delimiter = request.delimiter,
+                     .header_line = count_given(request.header_line, "header_line"),
+                     .lines_below = count_given(request.lines_below, "lines_below").value_or(0),
+                     .unattended = true};
+    if (!format.header_line && by_number) format.earlier.names = {std::string(kFirstColumn)};
+    auto csv = read_csv_file(std::move(request.text), format, watch);
+    if (!csv.header_is_open) return csv;
+    std::string lines;
+    for (const auto& [number, text] : csv.lines(0, kFirstLines))
+        lines += fmt::format("\nline {}: {}", number, first_chars(text, kShownCharacters));
+    throw Error(
+        "ctx.csv.parse: none of the first lines holds nothing but names, so the code has to say which one names the "
+        "columns: ctx.csv.parse(text, {header_line: 1}), or {header_line: 0} for a file without names, whose columns are "
+        "column_1, column_2 and so on" +
+        lines);
+}
 
 // Written as text line by line, and handed over in parts: as one JSON value a large export would take many times its
 // size.
@@ -41,15 +72,16 @@ void give_records(const CsvFile& csv, const FileWatch& watch, const std::functio
 
 }  // namespace
 
-sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options,
+sandbox::Outcome run_connector_code(const StreamSpec& stream, sandbox::SandboxOptions options,
                                     std::optional<CellFormat>& file_cells) {
+    const bool by_number = (stream.code + json_text(*stream.paths)).find(kFirstColumn) != std::string::npos;
     // A file that comes in pages may show how it is written on one of them alone.
     NumberSigns numbers;
     DateSigns dates;
     bool one_currency = true;
     options.csv = [&](sandbox::CsvRequest request, const auto& at_work, const auto& give) {
         const auto order = date_order_named(request.date_order);
-        const auto csv = read_csv_file(std::move(request.text), {.delimiter = request.delimiter}, at_work);
+        const auto csv = read_file(request, by_number, at_work);
         const FileSigns signs(csv, {}, at_work);
         numbers.add(signs.numbers());
         dates.add(signs.dates());
@@ -60,12 +92,14 @@ sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptio
                                 .one_currency = one_currency};
         give_records(csv, at_work, give);
     };
-    return sandbox::run_script(code, options);
+    return sandbox::run_script(stream.code, options);
 }
 
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options) {
+    StreamSpec stream;
+    stream.code = code;
     std::optional<CellFormat> unused;
-    return run_connector_code(code, std::move(options), unused);
+    return run_connector_code(stream, std::move(options), unused);
 }
 
 Json json_shorten(Json value) {

@@ -7,13 +7,14 @@
 #include <cstring>
 #include <map>
 #include <optional>
+#include <ranges>
 #include <set>
 
 #include "base/ascii.h"
 #include "base/error.h"
 #include "base/text.h"
+#include "imports/edges.h"
 #include "imports/loose_quotes.h"
-#include "imports/table_bounds.h"
 
 namespace tavro {
 
@@ -276,73 +277,119 @@ std::vector<std::string> column_names(const std::vector<std::string_view>& heade
 // The names of the columns in a file without names.
 constexpr std::string_view kNumbered = "column_";
 
-std::vector<std::string> numbered_columns(std::size_t count) {
-    std::vector<std::string> names;
-    while (names.size() < count) names.push_back(fmt::format("{}{}", kNumbered, names.size() + 1));
-    return names;
+// The file has as many columns as most of its lines have cells, or as the widest line where they differ.
+void take_numbered_columns(CsvFile& csv) {
+    std::map<std::size_t, std::size_t> widths;  // how many lines have each
+    for (std::size_t row = 0; row < csv.row_count(); ++row) ++widths[csv.width(row)];
+    const auto& [usual, lines] = *std::ranges::max_element(widths, {}, [](const auto& width) { return width.second; });
+    if (lines * 2 > csv.row_count()) csv.least_width = usual;
+    const auto columns = csv.least_width > 0 ? usual : widths.rbegin()->first;
+    while (csv.header.size() < columns) csv.header.push_back(fmt::format("{}{}", kNumbered, csv.header.size() + 1));
 }
 
 bool is_numbered(std::string_view name) {
     return name.starts_with(kNumbered) && parse_integer(name.substr(kNumbered.size()));
 }
 
-// The header that the caller's names or line number tell. `first_lines` are the numbers of the first records' lines.
-std::optional<Header> told_header(const CsvFile& csv, const std::vector<std::size_t>& first_lines,
-                                  const CsvFormat& format) {
-    const auto holds_names = [&](std::size_t record) {
-        const auto cells = csv.row(record);
-        // Spares most records the names, of which one may have thousands. The second "Amount" is "Amount_2".
-        const auto may_be_first = [&](auto cell) { return format.names[0].starts_with(trim(cell)); };
-        if (std::ranges::none_of(cells, may_be_first)) return false;
-        const auto names = column_names(cells);
-        return std::ranges::all_of(format.names, [&](const auto& name) { return contains(names, name); });
-    };
-    Header told;
-    if (format.header_line.value_or(0) > 0) {
-        const auto line = std::ranges::find(first_lines, *format.header_line);
-        if (line != first_lines.end()) told = static_cast<std::size_t>(line - first_lines.begin());
-    }
-    if (!format.names.empty()) {
-        if (told && holds_names(*told)) return told;
-        // Some of the names may stand above the header too, as "Date" does before the day of the export.
-        const auto found = find_table(csv);
-        if (found.header && !found.other && holds_names(*found.header)) return found.header;
-        for (std::size_t record = 0; record < first_lines.size(); ++record)
-            if (holds_names(record)) return record;
-        if (std::ranges::all_of(format.names, is_numbered)) return Header();
-    }
-    if (format.header_line == 0 || told) return told;
-    // A recipe's next file may have other names, and stand elsewhere.
-    if (!format.header_line || !format.names.empty()) return std::nullopt;
-    throw Error(fmt::format(
-        "header_line={}: no names begin on that line. The first lines that hold something: {}", *format.header_line,
-        fmt::join(std::span(first_lines).first(std::min<std::size_t>(first_lines.size(), 10)), ", ")));
+// Whether lines say what those said that somebody has told to leave out. One without words says nothing.
+bool say_the_same(const std::vector<CsvFile::Line>& lines, const std::vector<std::string>& earlier) {
+    return lines.size() == earlier.size() && said_by(lines) == earlier && !contains(earlier, "");
 }
 
-// Takes the header and what stands above the rows out of them.
-void keep_table(CsvFile& csv, const std::vector<std::size_t>& first_lines, const CsvFormat& format) {
-    const auto told = told_header(csv, first_lines, format);
-    const auto table = find_table(csv, told);
-    const auto line = [&](std::size_t record) {
-        const auto known = std::min(record, first_lines.size() - 1);
-        return CsvFile::Line{first_lines[known] + record - known, csv.line(record).text};
+// Which record names the columns, as somebody has told or the file shows: 1 for the first one, 0 where none does.
+// Absent where only a person can tell.
+std::optional<std::size_t> known_header(const CsvFile& csv, const CsvFormat& format) {
+    const auto& names = format.earlier.names;
+    const auto& above = format.earlier.above;
+    const auto& lines = csv.first_lines;
+    const auto holds_names = [&](std::size_t record) {
+        const auto cells = csv.row(record - 1);
+        // Spares most records the names, of which one may have thousands. The second "Amount" is "Amount_2".
+        if (std::ranges::none_of(cells, [&](auto cell) { return names[0].starts_with(trim(cell)); })) return false;
+        const auto found = column_names(cells);
+        return std::ranges::all_of(names, [&](const auto& name) { return contains(found, name); });
     };
-    for (std::size_t i = 0; i < table.first; ++i)
-        if (i != table.header) csv.above.push_back(line(i));
-    const auto reading = [&](const TableStart& start) {
-        return CsvFile::HeaderReading{start.header ? line(*start.header) : CsvFile::Line{},
-                                      start.first < csv.row_count() ? line(start.first) : CsvFile::Line{}};
-    };
-    if (table.other && !(told && format.header_line))
-        csv.header_readings = {reading(table), reading(find_table(csv, table.other))};
-    csv.header_line = table.header ? line(*table.header).number : 0;
-    csv.first_line = table.header ? csv.header_line + table.first - *table.header : line(table.first).number;
-    csv.header = table.header ? column_names(csv.row(*table.header)) : numbered_columns(table.columns);
+    const auto line = std::ranges::find(lines, format.header_line.value_or(0));
+    const auto told = line == lines.end() ? 0 : static_cast<std::size_t>(line - lines.begin()) + 1;
+    if (!names.empty()) {
+        if (told > 0 && holds_names(told)) return told;
+        std::size_t record = 1;
+        while (record <= lines.size() && !holds_names(record)) ++record;
+        if (record <= lines.size()) {
+            if (above && !say_the_same(csv.lines(0, record - 1), *above)) return std::nullopt;
+            return record;
+        }
+        if (std::ranges::all_of(names, is_numbered)) return 0;
+    }
+    if (format.header_line.value_or(0) > 0 && told == 0) {
+        throw Error(fmt::format("header_line={}: no names begin on that line. The first lines that hold something: {}",
+                                *format.header_line, fmt::join(lines | std::views::take(10), ", ")));
+    }
+    if (format.header_line) return told;
+    if (format.unattended) return likely_names(csv);
+    return begins_with_names(csv) ? std::optional<std::size_t>(1) : std::nullopt;
+}
 
-    if (table.first > 0) csv.first_cell = csv.row_ends[table.first - 1];
-    csv.row_ends.erase(csv.row_ends.begin(), csv.row_ends.begin() + static_cast<std::ptrdiff_t>(table.first));
-    std::erase_if(csv.unclear_rows, [&](std::size_t row) { return row < table.first; });
-    for (auto& row : csv.unclear_rows) row -= table.first;
+void find_names_again(CsvFile& csv, const std::vector<std::string_view>& header) {
+    const ColumnNames names(header);
+    for (std::size_t row = 0; row < csv.row_count(); ++row) {
+        if (!names.stand_again_in(csv, row)) continue;
+        const auto extent = csv.extent(row);
+        bool in_order = extent <= header.size();
+        for (std::size_t column = 0; column < extent && in_order; ++column)
+            in_order = ascii_iequals(trim(csv.cell(row, column)), trim(header[column]));
+        csv.names_again.push_back({row, in_order});
+    }
+}
+
+// Takes the names out of this record, and all up to it out of the rows.
+void take_header(CsvFile& csv, std::size_t record) {
+    const auto names = csv.row(record - 1);
+    const auto named = csv.extent(record - 1);
+    csv.header = column_names(names);
+    csv.header_line = csv.line_number(record - 1);
+    csv.above = csv.lines(0, record - 1);
+    csv.first_lines = {csv.header_line + 1};
+    csv.first_cell = csv.row_ends[record - 1];
+    csv.row_ends.erase(csv.row_ends.begin(), csv.row_ends.begin() + static_cast<std::ptrdiff_t>(record));
+    std::erase_if(csv.unclear_rows, [&](std::size_t row) { return row < record; });
+    for (auto& row : csv.unclear_rows) row -= record;
+    find_names_again(csv, names);
+
+    const auto most_have = [&](std::size_t least, std::size_t (CsvFile::*cells)(std::size_t row) const) {
+        std::size_t rows = 0;
+        for (std::size_t row = 0; row < csv.row_count(); ++row) rows += (csv.*cells)(row) >= least;
+        return rows * 2 >= csv.row_count();
+    };
+    // The last columns may have values and no names.
+    if (named < names.size() && most_have(names.size(), &CsvFile::extent)) {
+        csv.least_width = names.size();
+    } else if (most_have(named, &CsvFile::width)) {
+        csv.least_width = named;
+    }
+}
+
+// Takes what is no row out of the rows, where somebody has told what that is. A later file of a recipe has to begin and
+// end like the earlier ones.
+void take_table(CsvFile& csv, const CsvFormat& format) {
+    const auto header = known_header(csv, format);
+    csv.header_is_open = !header;
+    if (header.value_or(0) > 0) {
+        take_header(csv, *header);
+    } else {
+        take_numbered_columns(csv);
+    }
+    const auto rows = csv.row_count();
+    const auto end = rows - std::min(rows, format.lines_below.value_or(format.earlier.below.size()));
+    if (!format.lines_below) {
+        // Whoever is asked for the header can tell the end too.
+        csv.end_is_open = !header || !say_the_same(csv.lines(end, rows), format.earlier.below) ||
+                          (end > 0 && may_be_no_row(csv, end - 1));
+        for (auto row = end; row < rows; ++row) csv.end_is_open |= !may_be_no_row(csv, row);
+    }
+    if (csv.end_is_open) return;
+    csv.below = csv.lines(end, rows);
+    csv.row_ends.resize(end);
 }
 
 }  // namespace
@@ -360,25 +407,44 @@ std::string_view CsvFile::cell(std::size_t index, std::size_t column) const {
     return std::string_view(text).substr(start, cell_ends[position] - start);
 }
 
+std::size_t CsvFile::extent(std::size_t index) const {
+    auto cells = width(index);
+    while (cells > 0 && is_blank(cell(index, cells - 1))) --cells;
+    return cells;
+}
+
 bool CsvFile::unclear(std::size_t index) const { return std::ranges::binary_search(unclear_rows, index); }
 
 std::string CsvFile::fault(std::size_t index) const {
     if (unclear(index)) return "its quotes can be read in several ways: a quote inside a cell is doubled";
+    const auto next = std::ranges::upper_bound(names_again, index, {}, &NamesAgain::row);
+    if (next != names_again.begin()) {
+        const auto [row, in_order] = next[-1];
+        if (row == index) return "the line names the columns again";
+        if (!in_order) {
+            return fmt::format(
+                "line {} names the columns anew, and not like the header: import what stands below it as another file",
+                line_number(row));
+        }
+    }
     // A delimiter inside an unquoted cell has shifted the cells.
-    const auto first = row_start(index) + header.size();
-    if (first >= row_ends[index]) return {};
-    const auto start = cell_ends[first - 1];
-    if (is_blank(std::string_view(text).substr(start, cell_ends[row_ends[index] - 1] - start))) return {};
-    return "the line has more cells than the header: a cell that holds the delimiter needs quotes";
+    if (width(index) > header.size() && extent(index) > header.size())
+        return "the line has more cells than the header: a cell that holds the delimiter needs quotes";
+    if (width(index) < least_width)
+        return "the line has fewer cells than the header, unlike the others: a delimiter may be missing";
+    return {};
 }
 
-CsvFile::Line CsvFile::line(std::size_t index) const {
-    return {line_number(index), fmt::format("{}", fmt::join(row(index), std::string(1, delimiter)))};
+std::size_t CsvFile::line_number(std::size_t index) const {
+    const auto known = std::min(index, first_lines.size() - 1);
+    return first_lines[known] + index - known;
 }
 
-void CsvFile::end_before(std::size_t index) {
-    for (auto i = index; i < row_count(); ++i) below.push_back(line(i));
-    row_ends.resize(index);
+std::vector<CsvFile::Line> CsvFile::lines(std::size_t first, std::size_t end) const {
+    std::vector<Line> lines;
+    for (; first < std::min(end, row_count()); ++first)
+        lines.push_back({line_number(first), fmt::format("{}", fmt::join(row(first), std::string(1, delimiter)))});
+    return lines;
 }
 
 std::string told_columns(const std::vector<std::string>& header) {
@@ -415,7 +481,6 @@ CsvFile read_csv_file(std::string bytes, const CsvFormat& format, const FileWatc
     csv.row_ends.reserve(most_rows);
 
     constexpr std::size_t kKnownLines = 1000;
-    std::vector<std::size_t> first_lines;
     RecordReader records(csv.text, start, csv.delimiter);
     while (true) {
         const auto cells = csv.cell_ends.size();
@@ -427,12 +492,12 @@ CsvFile read_csv_file(std::string bytes, const CsvFormat& format, const FileWatc
             records.drop_after(begin);
             continue;
         }
-        if (first_lines.size() < kKnownLines) first_lines.push_back(records.line());
         if (records.unclear()) csv.unclear_rows.push_back(csv.row_ends.size());
         csv.row_ends.push_back(static_cast<std::uint32_t>(csv.cell_ends.size()));
+        if (csv.first_lines.size() < kKnownLines) csv.first_lines.push_back(records.line());
     }
     if (csv.row_ends.empty()) throw Error("the file has no line");
-    keep_table(csv, first_lines, format);
+    take_table(csv, format);
     return csv;
 }
 

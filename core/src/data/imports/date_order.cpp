@@ -23,6 +23,11 @@ std::string evidence(const std::vector<std::string>& header, const FileSigns& si
 
 }  // namespace
 
+std::string both_readings(std::string_view date, DateOrder other) {
+    return fmt::format("{} with date_order='{}', and {} with date_order='{}'", date_as_read(date, DateOrder::day_first),
+                       text_of(DateOrder::day_first), date_as_read(date, other), text_of(other));
+}
+
 FileDateOrder file_date_order(const std::vector<std::string>& header, const FileSigns& signs,
                               const ImportSettings& settings, const EarlierFiles::Dates& earlier, const DatedKey& key) {
     const auto& dates = signs.dates();
@@ -57,10 +62,9 @@ FileDateOrder file_date_order(const std::vector<std::string>& header, const File
     if (earlier.order && !earlier.assumed) return {*earlier.order};
     if (!key.open.empty() && !settings.earlier.recipe.empty()) {
         throw Error(fmt::format(
-            "this recipe tells its rows apart by dates that may be either of two: {} with date_order='{}', and {} with "
-            "date_order='{}'. Ask the user which is right, and give that one",
-            date_as_read(key.open, DateOrder::day_first), text_of(DateOrder::day_first),
-            date_as_read(key.open, DateOrder::month_first), text_of(DateOrder::month_first)));
+            "this recipe tells its rows apart by dates that may be either of two: {}. Ask the user which is right, and "
+            "give that one",
+            both_readings(key.open, DateOrder::month_first)));
     }
     FileDateOrder usual;
     if (!dates.open.empty()) {

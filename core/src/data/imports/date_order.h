@@ -10,6 +10,10 @@
 
 namespace tavro {
 
+// "12/02/2026 is 12 February 2026 with date_order='day first', and ..." for a date that may begin with its day or like
+// `other`.
+std::string both_readings(std::string_view date, DateOrder other);
+
 // The order in which an import reads the dates whose column does not show it.
 struct FileDateOrder {
     DateOrder order = DateOrder::day_first;

@@ -29,6 +29,10 @@ struct Parts {
     std::array<Number, 3> numbers = {};
     std::size_t count = 0;
     std::string_view month = {};  // its name
+    std::size_t points = 0;
+
+    // Whoever writes 05.01.2026 begins with the day.
+    bool begin_with_day() const { return points > 1; }
 };
 
 bool is_letter(char c) { return is_alpha(c) || static_cast<unsigned char>(c) >= 0x80; }
@@ -67,6 +71,7 @@ std::optional<Parts> parts_of(std::string_view text) {
             const bool leads = parts.count == 0 && parts.month.empty();
             if (leads || std::string_view("/.-, ").find(text[0]) == std::string_view::npos) return std::nullopt;
             separated |= text[0] != ' ';
+            parts.points += text[0] == '.';
             text.remove_prefix(1);
         }
     }
@@ -271,7 +276,8 @@ bool DateSigns::learn(std::string_view text) {
         year_is_last = true;
     }
     auto& example = dates.may_be_either() ? open : !dates.month_first ? day_first : month_first;
-    const bool shows_nothing = dates.month_unclear || dates.day_first == dates.month_first;
+    const bool shows_nothing = dates.month_unclear || dates.day_first == dates.month_first ||
+                               (dates.may_be_either() && parts->begin_with_day());
     if (!shows_nothing && example.empty()) example = trim(text);
     return true;
 }
@@ -309,7 +315,8 @@ DateFormat::Reading DateFormat::read(std::string_view text, bool with_time) cons
     const auto dates = !parts || !time ? Dates() : behind_year ? certain(behind_year) : dates_of(*parts, languages);
     if (!dates.any()) return {.failure = Failure::no_date};
     if (dates.month_unclear) return {.failure = Failure::month_unclear};
-    if (dates.may_be_either() && (!order || order == DateOrder::year_first)) return {.failure = Failure::order_unclear};
+    if (dates.may_be_either() && !parts->begin_with_day() && (!order || order == DateOrder::year_first))
+        return {.failure = Failure::order_unclear};
     if (!with_time && !time->midnight) return {.failure = Failure::has_time};
     const bool month_first = !dates.day_first || (dates.month_first && order == DateOrder::month_first);
     auto written = date_text(month_first ? *dates.month_first : *dates.day_first);

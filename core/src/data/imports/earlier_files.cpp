@@ -22,7 +22,7 @@ std::optional<DateSigns> dates_of(std::string bytes, const ImportSettings& setti
     const auto csv = read_csv_file(std::move(bytes), {.delimiter = settings.delimiter,
                                                       .encoding = settings.encoding,
                                                       .header_line = settings.header_line,
-                                                      .names = settings.earlier.names});
+                                                      .earlier = settings.earlier.lines});
     return FileSigns(csv, fed_types(csv.header, match_columns(csv.header, settings, fields), fields)).dates();
 } catch (const Error&) {
     return std::nullopt;

@@ -9,8 +9,13 @@
 // What an agent is shown of a stored file before it imports it.
 namespace tavro {
 
+// What the caller has answered already, so that nobody asks for it.
+struct Answered {
+    bool date_order = false, decimal = false;
+};
+
 // Needs `read`, and no access policy on the person: policies say nothing of files.
-Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format);
+Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format, Answered answered = {});
 
 // The same for a file that is read already. `file` is what was asked for, `name` the stored name.
 Json csv_profile(std::string_view file, std::string_view name, const CsvFile& csv);
@@ -20,8 +25,8 @@ Json csv_profile(std::string_view file, std::string_view name, const CsvFile& cs
 // column_1 and so on. `lines_above` and `lines_below` are those around the table, which are no rows.
 Json reading_remarks(const CsvFile& csv);
 
-// Asks for `header_line` where the file has two readings. Whoever saw one of them would take its names for granted.
-// The person who answers that can also tell the order of day and month.
-void refuse_open_header(const CsvFile& csv, bool ask_date_order);
+// One question for all that only a person can tell, with the arguments that take the answers; empty where the file
+// leaves neither its header nor its end open.
+std::string open_question(const CsvFile& csv, Answered answered);
 
 }  // namespace tavro

@@ -54,11 +54,6 @@ class LineReader {
     // `no_values` counts the words that are read as empty cells.
     std::vector<LineFault> read(std::size_t line, std::vector<db::Value>& values, WordCounts* no_values = nullptr);
 
-    // Whether a line holds no record but a remark or a total, which has one word and numbers beside it. Two of three
-    // tell: it lacks a key, its word stands where the table needs a number or a date, and its first cell is the only
-    // one. So does a number that is the sum of those above, beside a word where the other rows have no words.
-    bool is_remark(std::size_t line) const;
-
     // The order of day and month in each column that has such dates: {column: "month first"}.
     Json date_orders() const;
     // That of all columns which do not show their own.
@@ -99,7 +94,6 @@ class LineReader {
     void refuse_keys_in_doubt() const;
     void refuse_other_decimal_mark(std::size_t position) const;
     void refuse_unsure_letters(std::size_t position) const;
-    bool has_sum(std::size_t line) const;
     std::optional<CellRefusal> read_cells(std::size_t line, const Target& target, db::Value& value) const;
     void count_words(std::size_t line, std::size_t place, WordCounts& counts) const;
 
@@ -110,6 +104,7 @@ class LineReader {
     const std::string file_name_;
     FileSigns signs_;
     FileDateOrder date_order_;
+    Json decimals_;  // as in EarlierFiles
     std::vector<std::string> columns_;
     std::vector<Target> targets_;
     std::vector<std::size_t> keys_;

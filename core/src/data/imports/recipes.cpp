@@ -51,7 +51,9 @@ std::string recipe_owner(std::string_view recipe) { return fmt::format("import:{
 ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::string_view name) {
     for (auto& row : db.query("SELECT version, spec, coalesce(read_date_order,''), coalesce(read_decimal,''), "
                               "coalesce(read_encoding,''), coalesce(read_years_first,0), "
-                              "coalesce(read_names,''), read_header_line FROM _tavro_import_recipes WHERE name=?",
+                              "coalesce(read_names,'[]'), coalesce(read_decimals,'{}'), "
+                              "coalesce(read_above,''), coalesce(read_below,'[]') "
+                              "FROM _tavro_import_recipes WHERE name=?",
                               name)) {
         auto settings = parse_json(row.view(1)).value_or(nullptr);
         if (!settings.is_object()) throw Error("recipe unreadable");
@@ -62,6 +64,10 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
                 "the recipe '{}' fills columns of '{}' that are kept from you: somebody who sees them uses it", name,
                 member(settings, "table").text()));
         }
+        const auto texts = [&](int column) -> std::optional<std::vector<std::string>> {
+            const auto list = parse_json(row.view(column));
+            return list ? std::optional(list->get<std::vector<std::string>>()) : std::nullopt;
+        };
         return {.version = row.integer(0),
                 .settings = std::move(settings),
                 .earlier = {.recipe = std::string(name),
@@ -69,8 +75,8 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
                             .years_first = row.integer(5) != 0,
                             .decimal = row.text(3),
                             .encoding = row.text(4),
-                            .names = parse_json(row.view(6)).value_or(Json::array()).get<std::vector<std::string>>(),
-                            .header_line = row.maybe_integer(7)}};
+                            .decimals = parse_json(row.view(7)).value_or(Json::object()),
+                            .lines = {texts(6).value(), texts(8), texts(9).value()}}};
     }
     throw Error(fmt::format("recipe '{}' unknown: `import_list` lists them, `import_recipe_save` creates one", name));
 }
@@ -79,9 +85,10 @@ void remember_earlier_files(db::Connection& db, std::string_view recipe, const E
     db.run(
         "UPDATE _tavro_import_recipes SET read_date_order=coalesce(nullif(?,''),read_date_order), "
         "read_decimal=coalesce(nullif(?,''),read_decimal), read_encoding=coalesce(nullif(?,''),read_encoding), "
-        "read_years_first=coalesce(nullif(?,0),read_years_first), read_names=?, read_header_line=? WHERE name=?",
+        "read_years_first=coalesce(nullif(?,0),read_years_first), read_names=?, read_decimals=?, read_above=?, "
+        "read_below=? WHERE name=?",
         shown.dates.order ? text_of(*shown.dates.order) : "", shown.decimal, shown.encoding, shown.years_first,
-        Json(shown.names), shown.header_line, recipe);
+        Json(shown.lines.names), shown.decimals, Json(*shown.lines.above), Json(shown.lines.below), recipe);
 }
 
 void seal_recipe_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table) {

@@ -1,5 +1,7 @@
 #include "imports/settings.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 
@@ -14,10 +16,10 @@ constexpr std::array<std::string_view, 3> kModes = {"append", "upsert", "replace
 
 }  // namespace
 
-std::optional<std::size_t> header_line_of(const JsonView& arguments) {
-    const auto line = arguments.maybe_integer("header_line");
-    if (line && *line < 0) throw Error("header_line: the number of a line, or 0 for a file without names");
-    return line;
+std::optional<std::size_t> line_count(const JsonView& arguments, const char* name) {
+    const auto count = arguments.maybe_integer(name);
+    if (count && *count < 0) throw Error(fmt::format("{}: 0 or more", name));
+    return count;
 }
 
 Json merge_import_settings(const Json& arguments, Json settings) {
@@ -41,7 +43,7 @@ ImportSettings import_settings(const Json& merged) {
                         .source_column = settings.maybe_text("source_column"),
                         .period_column = settings.maybe_text("period_column"),
                         .encoding = settings.text("encoding"),
-                        .header_line = header_line_of(settings)};
+                        .header_line = line_count(settings, "header_line")};
     if (read.table.empty()) throw Error("`table` (or a `recipe`) is required");
     if (std::ranges::find(kModes, read.mode) == kModes.end()) throw Error("mode: append | upsert | replace_period");
     if (read.decimal.empty()) read.decimal = "auto";

@@ -95,6 +95,28 @@ TEST_F(Replay, ParsesCsv) {
     EXPECT_THAT(parse("a\n\"open", "{}")["error"].get<std::string>(), HasSubstr("quote"));
 }
 
+// A run can ask nobody.
+TEST_F(Replay, FindsTheNamesInACsvFileOrSaysWhatToWrite) {
+    const std::string rows = "1;Ana;5\\n2;Bo;6\\nTotal;;11\\n";
+    const auto parse = [&](const std::string& above, const char* options, const char* stream = "{}") {
+        define(fmt::format("ctx.emit(ctx.csv.parse('{}{}', {}))", above, rows, options), stream);
+        const auto answer = replay();
+        return answer["error"].is_null() ? json_text(answer["sample"]) : answer["error"].get<std::string>();
+    };
+    const std::string report = "Report\\nIBAN;DE12\\n\\nid;name;size\\n",
+                      first = R"([{"id":"1","name":"Ana","size":"5"},)",
+                      second = R"({"id":"2","name":"Bo","size":"6"})";
+    EXPECT_EQ(parse(report, "{}"), first + second + R"(,{"id":"Total","name":"","size":"11"}])");
+    EXPECT_EQ(parse(report, "{lines_below: 1}"), first + second + "]");
+    EXPECT_EQ(parse("id;name;size\\nno;text;EUR\\n", "{header_line: 2, lines_below: 2}"),
+              R"([{"no":"1","text":"Ana","EUR":"5"}])");
+    EXPECT_EQ(parse("", "{lines_below: 2}", R"({"mapping":{"id":"column_1"}})"),
+              R"([{"column_1":"1","column_2":"Ana","column_3":"5"}])");
+    EXPECT_THAT(parse("id;name;2025\\n", "{}"), testing::AllOf(HasSubstr("ctx.csv.parse(text, {header_line: 1})"),
+                                                               HasSubstr("\nline 1: id;name;2025\n")));
+    EXPECT_THAT(parse("", "{lines_below: -1}"), HasSubstr("lines_below is a number, 0 or more"));
+}
+
 TEST_F(Replay, WaitsForItsShareOfTheMemory) {
     constexpr std::int64_t megabyte = 1 << 20;
     define("new Uint8Array(100e6); ctx.emit({id: 1})");

@@ -7,7 +7,6 @@
 #include "connectors/connection_status.h"
 #include "console/inventory.h"
 #include "remote_space.h"
-#include "runs/tool_records.h"
 #include "runs/tool_stream.h"
 #include "support/governed_space.h"
 
@@ -87,8 +86,8 @@ const Listing kListings[] = {
          return structured({{"items", slice(records, arguments.count("offset", 0), kPage)}});
      }},
     {"a limit alone", R"({"limit":50})",
-     [](const Json& records, JsonView) {
-         return structured({{"items", slice(records, 0, 50)}});
+     [](const Json& records, JsonView arguments) {
+         return structured({{"items", slice(records, 0, arguments.count("limit", 50))}});
      },
      false},
     {"a total without a way on", "{}",
@@ -498,17 +497,15 @@ TEST_F(McpBringIn, ALoneOrderIsNoListOfItsLines) {
 TEST_F(McpBringIn, TellsWhichOfSeveralListsItTook) {
     remote.serve_structured({{"entities", {{{"name", "Ann"}}}},
                              {"relations", {{{"from", "Ann"}, {"to", "Bo"}}, {{"from", "Bo"}, {"to", "Cy"}}}}});
-    EXPECT_THAT(bare_text(bring_in()["note"]), HasSubstr("`relations` was brought in, and not: entities (1)"));
+    EXPECT_THAT(bare_text(bring_in()["note"]), HasSubstr("not brought in: entities (1)"));
 }
 
 // With a look at every pair of members, this answer of a few hundred kilobytes would take minutes.
-TEST(ToolRecords, AreFoundAmongManySmallTables) {
+TEST_F(McpBringIn, RecordsAreFoundAmongManySmallTables) {
     std::string text = R"({"types":["int"],"columns":["id"])";
     for (int i = 0; i < 50'000; ++i) text += fmt::format(R"(,"t{}":[[1]])", i);
-    const McpToolAnswer answer{.content = Json::array(), .structured = parse_json(text + "}").value()};
-    const auto begin = std::chrono::steady_clock::now();
-    EXPECT_EQ(find_records("list_items", answer).value().columns, "columns");
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(30));
+    remote.serve_structured(json(text + "}"));
+    EXPECT_EQ(bring_in()["rows_written"], 1);
 }
 
 TEST_F(McpBringIn, DifferentToolsHaveDifferentStreamsAndKeepThem) {

@@ -1,46 +1,46 @@
-// Tries out how a remote tool gives its records, and hands over the constants for its stream. The stream's own code stands
-// above, with its constants as variables, so that a trial reads as a run will.
+// Tries out how a remote tool gives its records, and hands over the constants for its stream. The stream's own code
+// stands above, with its constants as variables, so that a trial reads as a run will.
 
 const MOST_CALLS = 60, MOST_PAGES = 4;
 
-const read = run;
+const read = run, answers = new Map();
+let host, properties;
+
 run = ctx => {
-  const { tool, properties, code } = JSON.parse(ctx.params);
-  const stored = storedConstants(code), query = stored.QUERY ?? {};
-  [$TOOL, QUERY, ERRORS] = [tool, query, ['error', 'errors']];
+  const given = JSON.parse(ctx.params), stored = storedConstants(given.code), query = stored.QUERY ?? {};
+  // A server that declares no arguments may take the usual one.
+  properties = Object.keys(given.properties).length > 0 ? given.properties : { cursor: { type: 'any' } };
+  [host, $TOOL, ERRORS] = [ctx, given.tool, ['error', 'errors']];
   const answer = ctx.mcp.call($TOOL, query);
+  answers.set(JSON.stringify(query), answer);
   if (answer.isError) return { refusal: `the tool answered an error: ${textOf(answer)}` };
-  const lists = listsIn(answer.structured);
-  if (!keepsPlace(stored, answer)) {
-    const place = placeIn(answer, lists);
-    if (!place) {
-      return { refusal: `this tool's answer has no list of records, or an empty one (${textOf(answer)}): ask your agent to ` +
-        'write a stream for it' };
-    }
-    [PATH, COLUMNS] = [place.path, place.columns];
+
+  const lists = listsIn(answer.structured), place = fits(stored, answer) ? stored : placeIn(answer, lists);
+  if (!place) {
+    return { refusal: `this tool's answer has no list of records, or an empty one (${textOf(answer)}): ask your agent ` +
+      'to write a stream for it' };
   }
+  [PATH, COLUMNS = null] = [place.PATH, place.COLUMNS];
   ERRORS = ERRORS.filter(name => name !== PATH?.[0]);
-  const trials = new Trials(ctx, query, answer);
-  const { NEXT, SIGNS, BESIDE, LIMIT } =
-    stored.NEXT && trials.read(stored.NEXT, query).isClean ? stored : settlePages(trials, query, properties);
-  const others = lists.filter(({ path }) => PATH && path.join('.') !== PATH.join('.'));
-  return { constants: { QUERY: query, PATH, COLUMNS, NEXT, SIGNS, BESIDE, LIMIT, ERRORS, TOOL: tool },
-           others: others.map(({ path, count }) => `${path.join('.')} (${count})`) };
+  const { NEXT, SIGNS = [], BESIDE = null, LIMIT = null } =
+    stored.NEXT && tryOut(stored.NEXT, query).isClean ? stored : settlePages(query);
+  const others = lists.filter(list => PATH && list.PATH.join('.') !== PATH.join('.'));
+  return { constants: { QUERY: query, PATH, COLUMNS, NEXT, SIGNS, BESIDE, LIMIT, ERRORS, TOOL: $TOOL },
+           others: others.map(list => `${list.PATH.join('.')} (${list.count})`) };
 };
 
 // A person or an agent may have changed them. Earlier releases had fewer.
 function storedConstants(code) {
   const found = {};
   for (const [, name, value] of code.matchAll(/^const ([A-Z]+) = (.*);$/gm)) {
-    try { found[name] = JSON.parse(value); } catch { /* whoever wrote it in another form has it settled anew */ }
+    try { found[name] = JSON.parse(value); } catch { /* what is no JSON is settled anew */ }
   }
   return found;
 }
 
-function keepsPlace(stored, answer) {
-  if (stored.PATH === undefined) return false;
-  [PATH, COLUMNS] = [stored.PATH, stored.COLUMNS ?? null];
-  try { return recordsIn(answer) !== null; } catch { return false; }
+function fits(stored, answer) {
+  [PATH, COLUMNS] = [stored.PATH, stored.COLUMNS];
+  try { return PATH !== undefined && recordsIn(answer) !== null; } catch { return false; }
 }
 
 // ---- where the records stand
@@ -50,166 +50,139 @@ function listsIn(value, path = []) {
   const found = opened(value);
   if (Array.isArray(found)) {
     const count = found.filter(item => isObject(item) && !Array.isArray(item)).length;
-    return count > 0 ? [{ path, columns: null, count }] : [];
+    return count > 0 ? [{ PATH: path, count }] : [];
   }
   if (!isObject(found)) return [];
   const members = Object.entries(found).map(([name, item]) => [name, opened(item)]), headers = new Map();
   for (const [name, item] of members) {
-    const width = countNames(item);
-    if (!headers.has(width) || /^(columns|fields|headers?)$/i.test(name)) headers.set(width, name);
+    const names = new Set(Array.isArray(item) ? item.map(column => column?.name ?? column) : []);
+    if (names.size !== item?.length || ![...names].every(column => typeof column === 'string')) continue;
+    if (!headers.has(names.size) || /^(columns|fields|headers?)$/i.test(name)) headers.set(names.size, name);
   }
   return members.flatMap(([name, item]) => {
-    const columns = headers.get(widthOf(item));
-    return columns ? [{ path: [...path, name], columns, count: item.length }] : listsIn(item, [...path, name]);
+    const width = item?.[0]?.length, COLUMNS = headers.get(width);
+    const isTable = COLUMNS && Array.isArray(item) && item.every(row => Array.isArray(row) && row.length === width);
+    return isTable ? [{ PATH: [...path, name], COLUMNS, count: item.length }] : listsIn(item, [...path, name]);
   });
 }
-
-// 0 where the list names no columns.
-function countNames(list) {
-  const names = Array.isArray(list) ? list.map(item => item?.name ?? item) : [];
-  return names.every(name => typeof name === 'string') && new Set(names).size === names.length ? names.length : 0;
-}
-
-// Null where the rows are no lists of one length.
-const widthOf = rows => (Array.isArray(rows) && Array.isArray(rows[0]) && rows[0].length > 0 &&
-  rows.every(row => Array.isArray(row) && row.length === rows[0].length) ? rows[0].length : null);
 
 // The longest list, unless each text of the answer is one record.
 function placeIn(answer, lists) {
   const { content, structured } = answer;
   const areRecords = content.length > 0 && !Array.isArray(structured) && recordsInTexts(answer) &&
     JSON.stringify(opened(content[0].text)) === JSON.stringify(structured);
-  if (areRecords && (content.length > 1 || isOneRecord(structured, lists))) return { path: null, columns: null };
-  return lists.reduce((longest, list) => (longest?.count >= list.count ? longest : list), undefined);
+  if (areRecords && (content.length > 1 || isOneRecord(structured, lists))) return { PATH: null };
+  return lists.reduce((longest, list) => (longest?.count >= list.count ? longest : list), null);
 }
 
 // A lone order holds a list, too: that of its lines.
 function isOneRecord(object, lists) {
   const isListed = word => $TOOL.toLowerCase().includes(word.toLowerCase());
-  const holdsRecords = name => isListed(name.slice(0, -1)) ||
-    /^(items|results?|data|records|rows|entries|list|values|nodes|edges|elements|documents|hits|objects)$/i.test(name);
+  const isAnyList = name => /^(items|results?|data|records|rows|entries|list|values|nodes|hits|objects)$/i.test(name);
   return Object.keys(object).some(name => /id$/i.test(name) && isListed(name.replace(/_?id$/i, ''))) &&
-    !lists.some(({ path }) => path.some(holdsRecords));
+    !lists.some(list => list.PATH.some(name => isAnyList(name) || isListed(name.slice(0, -1))));
 }
 
 // ---- how its pages go on
 
-class Trials {
-  constructor(ctx, query, answer) {
-    this.ctx = ctx;
-    this.answers = new Map([[JSON.stringify(query), answer]]);
-  }
-
-  // The records of the first pages that a run would read, as texts. `isClean` where it would go on, or comes to the end,
-  // and `isOver` where that is an empty page.
-  read(next, query) {
-    [NEXT, QUERY, SIGNS, BESIDE, LIMIT] = [next, query, [], null, null];
-    const texts = [];
-    let pages = 0, isClean = true, isOver = false;
-    const mcp = { call: (tool, args) => (++pages > MOST_PAGES ? null : this.answer(args)) };
-    const emit = records => {
-      isOver = records.length === 0;
-      texts.push(...records.map(record => JSON.stringify(record)));
-    };
-    try {
-      read({ mcp, emit, moreRecords: () => { isClean = false; } });
-    } catch { isClean = pages > MOST_PAGES; }
-    return { texts, pages, isClean, isOver };
-  }
-
-  // Null for a call that the server refuses.
-  answer(args) {
-    const key = JSON.stringify(args);
-    if (!this.answers.has(key) && this.answers.size < MOST_CALLS) {
-      this.answers.set(key, null);
-      try { this.answers.set(key, this.ctx.mcp.call($TOOL, args)); } catch { /* it takes no such arguments */ }
-    }
-    return this.answers.get(key) ?? null;
-  }
+// The records of the first pages that a run would read, as texts. `isClean` where it would go on, or comes to the end.
+function tryOut(next, query) {
+  [NEXT, QUERY, SIGNS, BESIDE, LIMIT] = [next, query, [], null, null];
+  const found = { texts: [], pages: 0, isClean: true, isOver: false };
+  const emit = records => {
+    found.isOver = records.length === 0;
+    found.texts.push(...records.map(record => JSON.stringify(record)));
+  };
+  const mcp = { call: (tool, args) => (++found.pages > MOST_PAGES ? null : answerTo(args)) };
+  try {
+    read({ mcp, emit, moreRecords: () => { found.isClean = false; } });
+  } catch { found.isClean = found.pages > MOST_PAGES; }
+  return found;
 }
 
-const isBeginning = (part, whole) => part.every((text, i) => i >= whole.length || text === whole[i]);
+// Null for a call that the server refuses.
+function answerTo(args) {
+  const key = JSON.stringify(args);
+  if (!answers.has(key) && answers.size < MOST_CALLS) {
+    answers.set(key, null);
+    try { answers.set(key, host.mcp.call($TOOL, args)); } catch { /* it takes no such arguments */ }
+  }
+  return answers.get(key) ?? null;
+}
 
-function settlePages(trials, query, properties) {
-  // Servers that declare no arguments may take the usual one.
-  const kinds = Object.entries(properties).map(([name, property]) => [name, kindOf(property)]);
-  if (kinds.length === 0) kinds.push(['cursor', 'any']);
-  const whole = trials.read(null, query).texts, limit = findLimit(trials, query, whole, properties, kinds);
+const begins = (whole, part) => part.every((text, i) => i >= whole.length || text === whole[i]);
 
+function settlePages(query) {
+  const whole = tryOut(null, query).texts, limit = findLimit(query, whole);
   // Small pages show the way on where a usual one has all records, and whether it passes over any.
-  const small = limit?.few ? { ...query, [limit.name]: limit.few } : query;
-  const page = trials.answer(small), first = trials.read(null, small).texts;
-  const named = valuesBeside(page.structured).flatMap(signsIn), isTold = named.some(({ more }) => more !== undefined);
-  let best = { way: null, length: first.length };
-  for (const { way, likeness } of waysOn(page, kinds.filter(([name]) => !(name in small)), small !== query)) {
+  const small = limit?.few ? { ...query, [limit.name]: limit.few } : query, isSmall = small !== query;
+  const page = answerTo(small), first = tryOut(null, small).texts;
+  const named = valuesBeside(page.structured).flatMap(signsIn), isTold = named.some(({ counts }) => !counts);
+
+  let way = null, most = first.length;
+  for (const [likeness, next] of waysOn(page, isSmall)) {
+    if (next.argument in small) continue;
     // The first page has a number, too.
-    if (way.counts) {
-      const { texts } = trials.read(null, { ...small, [way.argument]: way.first });
-      if (texts.length !== first.length || !isBeginning(texts, first)) continue;
-    }
-    const { texts, pages, isClean, isOver } = trials.read(way, small);
+    const start = next.counts ? tryOut(null, { ...small, [next.argument]: next.first }).texts : first;
+    const { texts, pages, isClean, isOver } = tryOut(next, small), length = texts.length + isClean / 2;
     // A filter or a limit that the answer repeats may bring others too, but not all, or some again.
-    if (new Set(texts).size < texts.length || !isBeginning(texts, whole)) continue;
-    const leads = texts.length > first.length ? likeness > 0 || small !== query || (isClean && pages > 2) :
-      isOver && likeness > 0 && (way.counts || !isTold), length = texts.length + (isClean ? 0.5 : 0);
-    if (leads && length > best.length) best = { way, length };
-    if (best.way === way && isClean && pages > 2 && texts.length > first.length) break;
+    const isInOrder = start.length === first.length && begins(first, start) && begins(whole, texts) &&
+      new Set(texts).size === texts.length;
+    const leads = texts.length > first.length || (isOver && (next.counts || (likeness >= 1 && !isTold)));
+    if (!isInOrder || !leads || length <= most) continue;
+    [way, most] = [next, length];
+    if (isClean && pages > 2) break;
   }
 
   // A page that others follow shows which signs speak of them.
-  const { way } = best, isFollowed = best.length >= first.length + 1 || small !== query;
   const speaks = sign => { SIGNS = [sign]; return signOfMore(page, { pages: 1, records: first.length }) !== undefined; };
-  const signs = named.filter(sign => !isFollowed || speaks(sign))
-    .filter(({ at, counts }) => !way?.at || (!counts && at.join('.') !== way.at.join('.')));
-  const beside = valuesBeside(trials.answer(query).structured).filter(([, value]) => isFilled(value));
+  const signs = named.filter(sign => (!isSmall && most < first.length + 1) || speaks(sign)).filter(({ at, counts }) =>
+    !way?.at || (!counts && at.join('.') !== way.at.join('.')));
+  const beside = valuesBeside(answerTo(query).structured).filter(([, value]) => isFilled(value));
   return { NEXT: way, SIGNS: signs, BESIDE: way || isTold ? null : beside.map(([at]) => at.join('.')),
            LIMIT: way || signs.length > 0 ? null : limit?.name ?? null };
 }
 
 // "number", "string" or another kind; undefined where any value may do.
 function kindOf({ type, anyOf = [], default: usual }) {
-  const types = [type, ...anyOf.map(option => option.type)].flat().filter(name => name && name !== 'null');
-  const kind = types[0] ?? (usual == null ? undefined : typeof usual);
-  return kind === 'integer' ? 'number' : kind;
+  const [kind] = [type, ...anyOf.map(option => option.type)].flat().filter(name => name && name !== 'null');
+  return (kind ?? (usual == null ? undefined : typeof usual))?.replace('integer', 'number');
 }
 
-const maybeNumber = kind => kind === 'number' || kind === undefined;
+const takesNumbers = name => ['number', undefined].includes(kindOf(properties[name]));
 
-// The argument by which the tool gives `few` records, or fewer.
-function findLimit(trials, query, whole, properties, kinds) {
-  const names = kinds.filter(([name, kind]) => maybeNumber(kind) && !(name in query)).map(([name]) => name), limits = [];
-  for (const name of whole.length > 1 ? names : []) {
-    const few = Math.max(Math.min(2, whole.length - 1), properties[name].minimum ?? 0);
-    const { texts } = trials.read(null, { ...query, [name]: few });
-    if (texts.length > 0 && texts.length < whole.length && isBeginning(texts, whole))
-      limits.push({ name, few: texts.length === few ? few : null });
-  }
-  // What does nothing now may do so later: a few records show little, and as many as the tool gives by itself may be a part.
-  const mayLimit = name => (whole.length > 2 ? properties[name].default === whole.length : properties[name].default > whole.length);
-  const name = names.find(candidate => mayLimit(candidate) || COUNTING.test(candidate));
-  return limits.find(({ few }) => few) ?? limits[0] ?? (name ? { name } : null);
+// The argument by which the tool gives `few` records, or may give fewer than all.
+function findLimit(query, whole) {
+  const limits = Object.keys(properties).filter(name => takesNumbers(name) && !(name in query)).map(name => {
+    const { minimum = 1, default: usual } = properties[name], few = Math.max(Math.min(2, whole.length - 1), minimum);
+    const { texts } = tryOut(null, { ...query, [name]: few });
+    if (texts.length > 0 && texts.length < whole.length && begins(whole, texts)) return { name, few: texts.length === few && few };
+    // What does nothing now may do so later: as many as the tool gives by itself may be a part, and a few tell nothing.
+    return COUNTING.test(name) || usual === whole.length || (whole.length < 3 && usual > 2) ? { name, few: null } : {};
+  });
+  return limits.find(({ few }) => few) ?? limits.find(({ few }) => few === false) ?? limits.find(({ name }) => name);
 }
 
-const COUNTING = /^(page|offset|skip|start|from|index)/i;
+const COUNTING = /^(page|offset|skip|start|from|index)/i, ONWARD = /next|cursor|token|after|marker/i;
 
 const wordsIn = name => name.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase().split(/[^a-z0-9]+/);
 
-// What may lead to the next page, the likeliest first: a value that is named like the argument, or speaks of more.
-function waysOn(page, kinds, isSmall) {
-  const ids = isSmall && PATH ? Object.entries(recordsIn(page).at(-1)).filter(([name]) => /id$/i.test(name)) : [];
-  const values = [...valuesBeside(page.structured), ...ids.map(([name, value]) => [[...PATH, -1, name], value])]
-    .filter(([, value]) => isFilled(value) && !isObject(value) && value !== true);
-  return kinds.flatMap(([argument, kind]) => {
-    const words = wordsIn(argument), fits = value => (kind === 'number' ? !Number.isNaN(Number(value)) : kind !== 'boolean');
-    const taken = values.filter(([, value]) => fits(value)).map(([at, value]) => {
-      const likeness = wordsIn(at.join(' ')).filter(word => words.includes(word)).length;
-      return { likeness: likeness + signsIn([at, value]).filter(({ more }) => more).length, way: { argument, at, type: kind } };
+// What may lead to the next page: a value of the answer, the last record's id, or a number. Names decide what is tried
+// first, and what is tried at all where no small pages tell the right way from another.
+function waysOn(page, isSmall) {
+  const last = (isSmall && PATH && recordsIn(page).at(-1)) || {};
+  const ids = Object.keys(last).filter(name => /id$/i.test(name)).map(name => [[...PATH, -1, name], last[name]]);
+  const values = [...valuesBeside(page.structured), ...ids].filter(([, value]) => isFilled(value) && !isObject(value) && value !== true);
+  return Object.keys(properties).flatMap(argument => {
+    const type = kindOf(properties[argument]), words = wordsIn(argument);
+    const taken = values.filter(([, value]) => type !== 'number' || !Number.isNaN(Number(value))).map(([at]) => {
+      const shared = wordsIn(at.join(' ')).filter(word => words.includes(word)).length;
+      return [shared + (ONWARD.test(argument) && ONWARD.test(at)) / 4, { argument, at, type }];
     });
     const counted = (words.includes('page') ? ['pages', 'records'] : ['records', 'pages']).flatMap(counts =>
-      [0, 1].map(first => ({ likeness: 0.5, way: { argument, counts, first } })));
-    const goesOn = maybeNumber(kind) && (isSmall || COUNTING.test(argument));
-    return [...taken, ...(goesOn ? counted : [])];
-  }).sort((a, b) => b.likeness - a.likeness);
+      [0, 1].map(first => [COUNTING.test(argument) / 2, { argument, counts, first }]));
+    return takesNumbers(argument) ? [...taken, ...counted] : taken;
+  }).filter(([likeness]) => isSmall || likeness > 0).sort(([a], [b]) => b - a);
 }
 
 // Whether the name of a value says that it tells of further records.
@@ -221,7 +194,7 @@ function signsIn([at, value]) {
   }
   if (!isObject(value) && Number.isInteger(Number(value))) {
     if (/(total|num)_pages|page_count|last_page$|(^|_)pages$/.test(name)) return [{ at, counts: 'pages' }];
-    if (/(^|_)(total|count|found)(_(items|records|results|rows|elements|size|count))?$/.test(name)) return [{ at, counts: 'records' }];
+    if (/(^|_)(total|count|found)(_(items|records|results|value))?$/.test(name)) return [{ at, counts: 'records' }];
   }
-  return /(^|_)next(_(page|cursor|token|link|url|offset|marker|key|index|after))*$/.test(name) ? [{ at, more: true }] : [];
+  return /(^|_)next(_(page|cursor|token|link|url|offset|marker|after))*$/.test(name) ? [{ at, more: true }] : [];
 }

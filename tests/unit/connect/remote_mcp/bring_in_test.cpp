@@ -303,6 +303,91 @@ TEST_F(McpBringIn, AColumnHoldsNumbersWhereAllValuesAreAndNoneWouldChange) {
     EXPECT_EQ(read("SELECT total FROM {} ORDER BY rowid"), "to be agreed 999.54 7 3");
 }
 
+TEST_F(McpBringIn, ATypeFollowsFromAllValuesOfAField) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {R"(["950.00","1200.00","-3.50"])", "real", "1200.0"},
+        {R"(["950","1200",""])", "integer", "1200"},
+        {R"([950,"1200.50",null])", "real", "1200.5"},
+        {R"([true,false,true])", "boolean", "1"},
+        {R"([true,"unknown",false])", "text", "unknown"},
+        {R"(["1.9","1.10","1.11"])", "text", "1.9"},
+        {R"(["0417","0522","1200"])", "text", "1200"},
+        {R"(["1.5","2.25","3"])", "text", "3"},
+        {R"(["12345678901234567.50","1.00","2.00"])", "text", "2.00"},
+        {R"([9007199254740993,0.5,7])", "text", "9007199254740993"},
+    };
+    int number = 0;
+    for (const auto& [values, type, greatest] : cases) {
+        SCOPED_TRACE(values);
+        records = Json::array();
+        for (const auto& value : json(values)) records.push_back({{"id", records.size() + 1}, {"value", value}});
+        const auto tool = fmt::format("list_{}", ++number);
+        describe(tool, Json::object());
+        remote.serve_structured({{"items", records}});
+        const Json brought = bring_in({{"tool", tool}});
+        EXPECT_EQ(members(brought, {"status", "rows_written", "note"}), R"(["ok",3,null])");
+        const auto table = bare_text(brought["table"]);
+        EXPECT_EQ(rows(fmt::format("SELECT (SELECT type FROM _tavro_columns WHERE table_name='{0}' AND name='value'), "
+                                   "max(value) FROM {0}",
+                                   table)),
+                  fmt::format("{},{}", type, greatest));
+    }
+}
+
+// What a later run brings has the form of the earlier values, or stays out of the column.
+TEST_F(McpBringIn, NumbersInTextsKeepTheirForm) {
+    records = json(R"([{"id":1,"total":"950.00","version":"1.1"},{"id":2,"total":"1200.00","version":"1.2"}])");
+    remote.serve_structured({{"items", records}});
+    const auto table = bare_text(bring_in().at("table"));
+    records.push_back(json(R"({"id":3,"total":"2000.50","version":"1.10"})"));
+    remote.serve_structured({{"items", records}});
+    EXPECT_THAT(bare_text(run_items()["unmapped_fields"]), HasSubstr("no column takes: version."));
+    const auto values = [&] { return rows(fmt::format("SELECT total, version FROM {} ORDER BY id", table)); };
+    EXPECT_EQ(values(), "950.0,1.1 1200.0,1.2 2000.5,null");
+    EXPECT_THAT(bare_text(bring_in()["note"]), HasSubstr("not all values of version in the table are numbers"));
+    EXPECT_EQ(values(), "950.0,1.1 1200.0,1.2 2000.5,1.10");
+}
+
+TEST_F(McpBringIn, ATypeThatFollowedFromTheValuesCanBeChanged) {
+    records = json(R"([{"id":1,"total":"950.00","at":"2026-01-31T09:05:00Z"},{"id":2,"total":"7.00","at":"soon"}])");
+    remote.serve_structured({{"items", records}});
+    const auto table = bare_text(bring_in().at("table"));
+    const auto values = [&] { return rows(fmt::format("SELECT total, at FROM {} ORDER BY id", table)); };
+    const auto set_types = [&](const Json& types) {
+        Json stream = call("connector_get", {{"name", kConnector}})["spec"]["streams"][0];
+        stream["types"] = types;
+        return call("connector_stream_set", {{"connector", kConnector}, {"stream", stream}})["action"];
+    };
+    const auto run = [&] {
+        call("connector_run", {{"connector", kConnector}, {"stream", "list_items"}});
+        return members(run_items(), {"status", "rejected"});
+    };
+    EXPECT_EQ(set_types({{"id", "integer"}, {"at", "datetime"}}), "replaced");
+    EXPECT_EQ(values(), "950,2026-01-31T09:05:00Z 7,null");
+    records[1]["at"] = "2026-02-01";
+    remote.serve_structured({{"items", records}});
+    EXPECT_EQ(run(), R"(["ok",0])");
+    EXPECT_EQ(values(), "950.00,2026-01-31T09:05:00Z 7.00,2026-02-01");
+
+    // Bringing it in again keeps what somebody has chosen.
+    EXPECT_EQ(bring_in()["status"], "ok");
+    EXPECT_EQ(values(), "950.00,2026-01-31T09:05:00Z 7.00,2026-02-01");
+    EXPECT_EQ(set_types({{"id", "integer"}, {"at", "datetime"}, {"total", "real"}}), "replaced");
+    EXPECT_EQ(run(), R"(["ok",0])");
+    EXPECT_EQ(values(), "950.0,2026-01-31T09:05:00Z 7.0,2026-02-01");
+}
+
+// The large number may be that of a deleted record.
+TEST_F(McpBringIn, AFractionFindsItsPlaceBesideALargeNumber) {
+    records = json(R"([{"id":1,"size":9007199254740993},{"id":2,"size":7}])");
+    remote.serve_structured({{"items", records}});
+    const auto table = bare_text(bring_in().at("table"));
+    records = json(R"([{"id":2,"size":7},{"id":3,"size":0.5}])");
+    remote.serve_structured({{"items", records}});
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(run_items()["status"], "ok");
+    EXPECT_EQ(rows(fmt::format("SELECT size FROM {} ORDER BY id", table)), "9007199254740993 7 0.5");
+}
+
 // 007 is another record than 7, and 1.10 another version than 1.1.
 TEST_F(McpBringIn, ALaterTextIsNoNumberUnlessItIsWrittenLikeOne) {
     records = json(R"([{"id":7,"version":1.1},{"id":8,"version":1.2}])");

@@ -41,9 +41,11 @@ constexpr std::string_view kCombineHint =
                             kCombineHint));
 }
 
-// Rows, views and policies rest on the type of a stored column. Only one that followed from a remote tool's values may
-// change: the next run then reads everything anew. `before` is the stream in the definition that is replaced: where that
-// differs from the table already, an earlier build accepted it, or the table is older.
+// Rows, views and policies rest on the type of a stored column, so it keeps it. `before` is the stream in the definition
+// that is replaced: where that differs from the table already, an earlier build accepted it, or the table is older.
+//
+// A type that followed from a remote tool's values may have left behind the definition. It changes when `types` names
+// another one, and the next run then reads everything anew.
 void take_types(db::Connection& db, const StreamSpec& stream, const StreamSpec* before) {
     const auto& table = stream.target_table;
     const auto was_accepted = [&](const std::string& column) {
@@ -53,12 +55,14 @@ void take_types(db::Connection& db, const StreamSpec& stream, const StreamSpec* 
     std::vector<std::string> declared;
     for (auto& row : db.query("SELECT name, type, role FROM _tavro_columns WHERE table_name=?", table)) {
         const auto column = row.text(0), type = row.text(1);
-        if (!contains(stream.mapping, column) || stream.type_of(column) == type || was_accepted(column)) continue;
+        if (!contains(stream.mapping, column) || stream.type_of(column) == type) continue;
         if (row.view(2) == kLearnedColumn || row.view(2) == kDeclaredColumn) {
-            // The type may have left behind the definition with which an archive comes back.
-            if (before) declared.push_back(column);
+            const bool is_named = stream.types.contains(column);
+            if (before && is_named && !(before->types.contains(column) && was_accepted(column)))
+                declared.push_back(column);
             continue;
         }
+        if (was_accepted(column)) continue;
         throw Error(fmt::format(
             "stream {}: the column '{}' of '{}' is of the type {}, and a stored column keeps its type. Map the field "
             "to a new column, or detach and purge the table (`connector_detach`) and define the stream again.",

@@ -355,14 +355,16 @@ TEST_F(McpBringIn, ATypeThatFollowedFromTheValuesCanBeChanged) {
     const auto values = [&] { return rows(fmt::format("SELECT total, at FROM {} ORDER BY id", table)); };
     const auto set_types = [&](const Json& types) {
         Json stream = call("connector_get", {{"name", kConnector}})["spec"]["streams"][0];
-        stream["types"] = types;
+        stream["types"] = types;  // what it leaves out stays
         return call("connector_stream_set", {{"connector", kConnector}, {"stream", stream}})["action"];
     };
     const auto run = [&] {
         call("connector_run", {{"connector", kConnector}, {"stream", "list_items"}});
         return members(run_items(), {"status", "rejected"});
     };
-    EXPECT_EQ(set_types({{"id", "integer"}, {"at", "datetime"}}), "replaced");
+    EXPECT_EQ(set_types({{"at", "datetime"}}), "replaced");
+    EXPECT_EQ(values(), "950.0,2026-01-31T09:05:00Z 7.0,null");
+    EXPECT_EQ(set_types({{"at", "datetime"}, {"total", "text"}}), "replaced");
     EXPECT_EQ(values(), "950,2026-01-31T09:05:00Z 7,null");
     records[1]["at"] = "2026-02-01";
     remote.serve_structured({{"items", records}});
@@ -372,7 +374,7 @@ TEST_F(McpBringIn, ATypeThatFollowedFromTheValuesCanBeChanged) {
     // Bringing it in again keeps what somebody has chosen.
     EXPECT_EQ(bring_in()["status"], "ok");
     EXPECT_EQ(values(), "950.00,2026-01-31T09:05:00Z 7.00,2026-02-01");
-    EXPECT_EQ(set_types({{"id", "integer"}, {"at", "datetime"}, {"total", "real"}}), "replaced");
+    EXPECT_EQ(set_types({{"at", "datetime"}, {"total", "real"}}), "replaced");
     EXPECT_EQ(run(), R"(["ok",0])");
     EXPECT_EQ(values(), "950.0,2026-01-31T09:05:00Z 7.0,2026-02-01");
 }

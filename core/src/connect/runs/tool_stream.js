@@ -26,12 +26,14 @@ function run(ctx) {
     if (answer.isError) throw new Error(`the tool answered an error: ${textOf(answer)}`);
     const records = recordsIn(answer);
     if (!records) return ctx.moreRecords(`an answer held no list of records: ${textOf(answer)}`);
-    const error = ERRORS.find(name => isFilled(valueAt(answer, [name])));
-    if (error) ctx.moreRecords(`an answer tells of an error beside its records: ${textOf(answer)}`);
+    if (ERRORS.some(name => isFilled(valueAt(answer, [name])))) {
+      ctx.moreRecords(`an answer tells of an error beside its records: ${textOf(answer)}`);
+    }
 
     // Some tools give their last page again and again.
-    const first = JSON.stringify(records[0]), isRepeated = records.length > 0 && first === before;
-    before = first;
+    const page = JSON.stringify([records.length, records[0], records.at(-1)]);
+    const isRepeated = records.length > 0 && page === before;
+    before = page;
     came.pages++;
     if (!isRepeated) {
       ctx.emit(records);

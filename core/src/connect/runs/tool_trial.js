@@ -122,12 +122,9 @@ function settlePages(query) {
   let way = null, most = first.length;
   for (const [likeness, next] of waysOn(page, isSmall)) {
     if (next.argument in small) continue;
-    // The first page has a number, too.
-    const start = next.counts ? tryOut(null, { ...small, [next.argument]: next.first }).texts : first;
     const { texts, pages, isClean, isOver } = tryOut(next, small), length = texts.length + isClean / 2;
     // A filter or a limit that the answer repeats may bring others too, but not all, or some again.
-    const isInOrder = start.length === first.length && begins(first, start) && begins(whole, texts) &&
-      new Set(texts).size === texts.length;
+    const isInOrder = begins(whole, texts) && new Set(texts).size === texts.length;
     const leads = texts.length > first.length || (isOver && (next.counts || (likeness >= 1 && !isTold)));
     if (!isInOrder || !leads || length <= most) continue;
     [way, most] = [next, length];

@@ -44,12 +44,6 @@ std::int64_t count_missing_rows(Store& store, const StreamRun& run) {
     return store_reader(store)->count(sql, run.connection, run.id);
 }
 
-std::int64_t last_seen_of_missing(db::Connection& db, const StreamRun& run, std::size_t count) {
-    const auto sql = fmt::format("SELECT _import_id FROM {} WHERE {} ORDER BY _import_id DESC LIMIT 1 OFFSET ?",
-                                 sql::ident(run.shape.target_table), missing_rows(run));
-    return db.find<std::int64_t>(sql, run.connection, run.id, count - 1).value_or(0);
-}
-
 bool would_lose_nearly_all(std::int64_t missing, std::int64_t brought) {
     constexpr std::int64_t kManyRows = 20;
     return missing + brought >= kManyRows && missing > brought * 9;

@@ -342,6 +342,7 @@ TEST_F(McpToolPages, AListThatOutgrowsItsFirstPageLosesNothing) {
                 << answer.dump();
             EXPECT_TRUE(held() == there() || answer["complete"] == false) << answer.dump();
         }
+        EXPECT_EQ(json_text(call("workspace_health")["problems"]), R"(["no backup yet"])");
         EXPECT_EQ(members(bring(), {"status", "complete"}), R"(["ok",true])");
         EXPECT_EQ(held(), there());
     }
@@ -358,12 +359,20 @@ TEST_F(McpToolPages, AgainKeepsTheListThatWasChosen) {
     const auto active = [&] { return rows("SELECT name FROM mcp_s127_0_0_1_list_items_active"); };
     EXPECT_EQ(active(), "Ann Bo Cy");
 
+    // Earlier releases wrote other code, which goes on until the tool is brought in again.
+    const auto set_code = [&](const std::string& code) {
+        Json stream = call("connector_get", {{"name", kConnector}})["spec"]["streams"][0];
+        stream["code"] = code;
+        call("connector_stream_set", {{"connector", kConnector}, {"stream", stream}});
+    };
+    set_code("const PATH = [\"people\"];\nconst ARGUMENTS = {\"limit\":50};\n"
+             "function run(ctx) { ctx.emit(ctx.mcp.call(\"list_items\", {}).structured[PATH[0]]); }");
+    EXPECT_EQ(members(bring_in(), {"rows_written", "key"}), R"([3,"name"])");
+
     // A person or an agent chooses another one by the code's constants, and other records by its arguments.
-    Json stream = call("connector_get", {{"name", kConnector}})["spec"]["streams"][0];
-    const auto code = bare_text(stream["code"]);
+    const auto code = bare_text(call("connector_get", {{"name", kConnector}})["spec"]["streams"][0]["code"]);
     EXPECT_THAT(code, HasSubstr(R"(const PATH = ["people"];)"));
-    stream["code"] = replace_all(replace_all(code, R"(["people"])", R"(["notes"])"), "QUERY = {}", R"(QUERY = {"year":1})");
-    call("connector_stream_set", {{"connector", kConnector}, {"stream", stream}});
+    set_code(replace_all(replace_all(code, R"(["people"])", R"(["notes"])"), "QUERY = {}", R"(QUERY = {"year":1})"));
     EXPECT_EQ(members(bring_in(), {"rows_written", "key"}), R"([4,"text"])");
     EXPECT_EQ(remote.messages("tools/call").back().json()["params"]["arguments"], json(R"({"year":1})"));
 }

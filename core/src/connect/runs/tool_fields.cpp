@@ -14,6 +14,7 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kLongestColumnName = 41;
+constexpr std::ptrdiff_t kFewFields = 3;
 
 // A value counts as the text that the table stores.
 std::size_t value_hash(const Json& value) {
@@ -44,17 +45,18 @@ ToolFields::ToolFields(std::string tool, const std::vector<ToolColumn>& stored) 
         names_.insert(column.name);
         places_.emplace(column.member, fields_.size());
         fields_.push_back({.column = column, .is_stored = true});
+        holders_.emplace(column.member.substr(0, column.member.find('.') + 1), 0);
     }
 }
 
 ToolFields::Field* ToolFields::field_of(const std::string& member) {
-    const auto [found, is_new] = places_.try_emplace(member, fields_.size());
-    if (is_new && fields_.size() < kMostToolColumns && !member.empty()) {
-        const auto is_free = [&](const std::string& name) { return !names_.contains(name); };
-        fields_.push_back({{free_name(member, kLongestColumnName, is_free), member}});
-        names_.insert(fields_.back().column.name);
-    }
-    return found->second < fields_.size() ? &fields_[found->second] : nullptr;
+    if (const auto found = places_.find(member); found != places_.end()) return &fields_[found->second];
+    if (fields_.size() >= kMostToolColumns || member.empty()) return nullptr;
+    const auto is_free = [&](const std::string& name) { return !names_.contains(name); };
+    places_.emplace(member, fields_.size());
+    fields_.push_back({{free_name(member, kLongestColumnName, is_free), member}});
+    names_.insert(fields_.back().column.name);
+    return &fields_.back();
 }
 
 void ToolFields::add(std::span<const std::string> page) {
@@ -63,30 +65,39 @@ void ToolFields::add(std::span<const std::string> page) {
         hashes.push_back(std::hash<std::string>()(text));
         const auto record = earlier_.contains(hashes.back()) ? std::nullopt : parse_json(text);
         if (!record || !record->is_object()) continue;
-        add_other(*record);
-        auto& values = records_.emplace_back(fields_.size());
-        for (const auto& [member, value] : record->items())
-            if (const auto* field = field_of(member)) values[field - fields_.data()] = value_hash(value);
+        auto& values = records_.emplace_back();
+        add_members(*record, "", &values);
     }
     earlier_.insert(hashes.begin(), hashes.end());
 }
 
-void ToolFields::add_other(const Json& record) {
-    for (const auto& [member, value] : record.items()) {
-        auto* field = field_of(member);
+void ToolFields::add_members(const Json& object, const std::string& holder, std::vector<std::size_t>* hashes) {
+    const auto own = std::ranges::count_if(object, [](const Json& value) { return !value.is_structured(); });
+    for (const auto& [name, value] : object.items()) {
+        auto* field = field_of(holder + name);
         if (!field) continue;
+        field->holder = holder;
         field->seen.add(value);
         if (!value.is_null()) (value.is_structured() ? field->is_structured : field->is_simple) = true;
+        const std::size_t place = field - fields_.data();
+        if (hashes && hashes->size() <= place) hashes->resize(place + 1);
+        if (hashes) (*hashes)[place] = value_hash(value);
+        // Some services put what a record holds into an object beside its id.
+        if (holder.empty() && value.is_object() && (own <= kFewFields || holders_.contains(name + '.'))) {
+            ++holders_[name + '.'];
+            add_members(value, name + '.', hashes);
+        }
     }
 }
 
 std::vector<ToolColumn> ToolFields::columns() const {
     std::vector<ToolColumn> columns;
-    for (const auto& [column, seen, is_stored, is_simple, is_structured] : fields_) {
-        if (!is_stored && is_structured && !is_simple) continue;
-        columns.push_back(column);
-        if (const auto type = seen.type(); type && follows_values(column.type))
-            columns.back().type = *type, columns.back().decimals = seen.decimals();
+    for (const auto& field : fields_) {
+        const bool is_part = field.holder.empty() || holders_.at(field.holder) >= records_.size();
+        if (!field.is_stored && (!is_part || (field.is_structured && !field.is_simple))) continue;
+        columns.push_back(field.column);
+        if (const auto type = field.seen.type(); type && follows_values(field.column.type))
+            columns.back().type = *type, columns.back().decimals = field.seen.decimals();
     }
     return columns;
 }

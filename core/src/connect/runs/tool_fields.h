@@ -35,7 +35,7 @@ class ToolFields {
     // The records of one page, as JSON texts. One that an earlier page had too is passed over: it has moved there.
     void add(std::span<const std::string> page);
     // A record of another connection, whose values the columns hold as well.
-    void add_other(const Json& record);
+    void add_other(const Json& record) { add_members(record, "", nullptr); }
 
     // First the stored ones, whatever their fields hold by now. Then one for each further field that is simple where it
     // has a value, or that has none yet. Their types follow from the values.
@@ -50,11 +50,13 @@ class ToolFields {
   private:
     struct Field {
         ToolColumn column;
+        std::string holder = {};  // the member of the records that holds it, with a dot
         ValuesSeen seen = {};
         bool is_stored = false, is_simple = false, is_structured = false;
     };
     // Null where the table has no room for another column.
     Field* field_of(const std::string& member);
+    void add_members(const Json& object, const std::string& holder, std::vector<std::size_t>* hashes);
     // How many different values the records have in these fields together; 0 where one of them lacks a value.
     std::size_t count_apart(std::span<const std::size_t> key) const;
 
@@ -62,6 +64,7 @@ class ToolFields {
     std::vector<Field> fields_;
     std::unordered_map<std::string, std::size_t> places_;  // of the members among them
     std::set<std::string> names_;
+    std::unordered_map<std::string, std::size_t> holders_;  // how many records have each
     // For each record the hashes of its values, 0 where it has none. Fields that came later may be lacking.
     std::vector<std::vector<std::size_t>> records_;
     std::unordered_set<std::size_t> earlier_;  // the hashes of the records of earlier pages

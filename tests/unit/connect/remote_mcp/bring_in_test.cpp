@@ -303,6 +303,22 @@ TEST_F(McpBringIn, AColumnHoldsNumbersWhereAllValuesAreAndNoneWouldChange) {
     EXPECT_EQ(read("SELECT total FROM {} ORDER BY rowid"), "to be agreed 999.54 7 3");
 }
 
+TEST_F(McpBringIn, WhatStandsInAnObjectBesideTheIdHasColumnsToo) {
+    records = json(R"([{"type":"book","id":1,"attributes":{"title":"a","price":"9.50"},"links":{"self":"/1"}},)"
+                   R"({"type":"book","id":2,"attributes":{"title":"b","price":"10.00"},"links":{"self":"/2"}}])");
+    remote.serve_structured({{"data", records}});
+    const auto table = bare_text(bring_in().at("table"));
+    const auto books = [&] {
+        return rows(fmt::format("SELECT id, attributes_title, attributes_price, links_self FROM {}_active", table));
+    };
+    EXPECT_EQ(books(), "1,a,9.5,/1 2,b,10.0,/2");
+    for (auto& record : records) record.update({{"pages", 100}, {"weight", 5}});
+    records[1]["attributes"]["title"] = "c";
+    remote.serve_structured({{"data", records}});
+    EXPECT_EQ(members(bring_in(), {"status", "key"}), R"(["ok","id"])");
+    EXPECT_EQ(books(), "1,a,9.5,/1 2,c,10.0,/2");
+}
+
 TEST_F(McpBringIn, ATypeFollowsFromAllValuesOfAField) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {R"(["950.00","1200.00","-3.50"])", "real", "1200.0"},
@@ -658,6 +674,8 @@ TEST(ToolStream, EachSimpleFieldHasAColumnOfItsOwn) {
     EXPECT_EQ(
         json_text(mapping(R"([{"id":1,"Имя":"a","Город":"b","城市":"c","email":"d","Email":"e","🙂":1}])")),
         R"({"id":"id","ima":"Имя","gorod":"Город","cheng_shi":"城市","email":"email","email_2":"Email","s":"🙂"})");
+    EXPECT_EQ(json_text(mapping(R"([{"id":1,"attributes":{"title":"t","id":7}},{"id":2,"attributes":{"title":null}}])")),
+              R"({"id":"id","attributes_title":"attributes.title","attributes_id":"attributes.id"})");
     EXPECT_THAT(error_of([&] { mapping(R"([{"tags":[],"owner":{}}])"); }), HasSubstr("have no simple fields"));
 }
 

@@ -99,6 +99,15 @@ const ListingTool kTools[] = {
          const auto next = found.more ? Json{{"offset", std::to_string(found.end)}} : Json();
          return structured({{"items", found.records}, {"next_page", next}});
      }},
+    {"an opaque text as an offset", R"({"offset":{"type":"string"},"limit":{"type":"integer"}})",
+     [](const Json& records, JsonView arguments) {
+         const auto offset = arguments.text("offset");
+         if (arguments.has("offset") && !offset.starts_with("eyJ")) return refusal("offset: unknown");
+         const auto found = slice(records, offset.empty() ? 0 : parse_integer(offset.substr(3)).value_or(0),
+                                  arguments.count("limit", 20));
+         const auto next = found.more ? Json{{"offset", fmt::format("eyJ{}", found.end)}, {"path", "/tasks"}} : Json();
+         return structured({{"data", found.records}, {"next_page", next}});
+     }},
     {"a limit with a word of the end", R"({"limit":{"type":"integer","default":500}})",
      [](const Json& records, JsonView arguments) {
          const auto found = by_offset(records, arguments, "-", "limit", 500);

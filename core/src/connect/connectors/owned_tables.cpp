@@ -41,8 +41,8 @@ constexpr std::string_view kCombineHint =
                             kCombineHint));
 }
 
-// Rows, views and policies rest on the type of a stored column, so it keeps it. `before` is the stream in the definition
-// that is replaced: where that differs from the table already, an earlier build accepted it, or the table is older.
+// A stored column keeps its type, on which rows, views and policies rest. `before` is the stream in the definition that
+// is replaced: where that differs from the table already, an earlier build accepted it, or the table is older.
 //
 // A type that followed from a remote tool's values may have left behind the definition. It changes when `types` names
 // another one, and the next run then reads everything anew.

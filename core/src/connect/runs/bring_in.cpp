@@ -61,8 +61,8 @@ ToolSource source_of(ProviderCallContext& context, const std::string& name, cons
     ToolSource source{name, std::move(code)};
     if (!others.empty())
         source.notes.push_back(fmt::format(
-            "the answer holds other lists too, which were not brought in: {}. Ask your agent to write a stream for those "
-            "that you need",
+            "the answer holds other lists too, which were not brought in: {}. Ask your agent to write a stream for "
+            "those that you need",
             abridged(join(others, ", "), kLongestReason)));
     return source;
 }
@@ -131,8 +131,7 @@ StreamSpec store_stream(LiveConnectors& live, Store& store, const McpServerAcces
     auto stored = read_stream(name, stream);
     with_writer(store, local_owner(store).person.email, [&](db::Connection& db) {
         for (const auto& column : columns)
-            if (follows_values(column.type))
-                note_learned_column(db, stored.target_table, column.name, column.decimals);
+            if (follows_values(column.type)) note_learned_column(db, stored.target_table, column.name, column.decimals);
     });
     return stored;
 }

@@ -17,7 +17,7 @@ constexpr std::string_view kText = "text", kInteger = "integer", kReal = "real",
 
 struct WrittenNumber {
     Json value;
-    int decimals;  // the digits behind the point
+    int decimals;   // the digits behind the point
     bool is_plain;  // without a zero at their end, which no number gives back
 };
 
@@ -88,8 +88,8 @@ bool follows_values(std::string_view type) {
 
 bool takes_type_of_values(db::Connection& db, std::string_view table, std::string_view column, std::string_view type) {
     const auto stored = type_of_column(db, table, column).value_or("");
-    const bool is_declared = db.count("SELECT count(*) FROM _tavro_columns WHERE table_name=? AND name=? AND role=?", table,
-                                      column, kDeclaredColumn) > 0;
+    const bool is_declared = db.count("SELECT count(*) FROM _tavro_columns WHERE table_name=? AND name=? AND role=?",
+                                      table, column, kDeclaredColumn) > 0;
     return !is_declared && follows_values(stored) && follows_values(type) && !(stored == kReal && type == kInteger);
 }
 

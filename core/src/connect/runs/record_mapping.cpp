@@ -206,8 +206,8 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
                           .raw = stream.raw};
     for (const auto& [column, path] : paths.items())
         mapping.columns.push_back({column, path.get<std::string>(), "text"});
-    for (auto& row : db.query("SELECT name, type, role, inputs FROM _tavro_columns WHERE table_name=?",
-                              stream.target_table)) {
+    for (auto& row :
+         db.query("SELECT name, type, role, inputs FROM _tavro_columns WHERE table_name=?", stream.target_table)) {
         const auto column = std::ranges::find(mapping.columns, row.view(0), &MappedColumn::name);
         if (column == mapping.columns.end()) continue;
         column->type = row.text(1);

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 #include <iterator>
-#include <map>
+#include <numeric>
 
 #include "base/text.h"
 #include "runs/tool_names.h"
@@ -25,17 +25,19 @@ std::size_t value_hash(const Json& value) {
 // The likeliest key first. What a name ends with tells how likely it names a record for good, but customer_id names no
 // order.
 std::size_t key_rank(std::string member, const std::string& tool) {
+    constexpr std::size_t kKinds = 4;
     static const RE2 naming(
         "(?i)(?:(.*)[^a-z0-9])?(?:(id)|(uuid|guid)|(key|code|number|no|sku|slug)|(email|url|name|title))");
-    static const RE2 changing("(?i)(?:.*[^a-z])?(at|date|time|updated|modified|amount|count|total|price|status|state|score)");
+    static const RE2 changing(
+        "(?i)(?:.*[^a-z])?(?:at|date|time|updated|modified|amount|count|total|price|status|state|score)");
     RE2::GlobalReplace(&member, "([a-z0-9])([A-Z])", "\\1_\\2");
-    std::string thing, kinds[4];
+    std::string thing, kinds[kKinds];
     if (!RE2::FullMatch(member, naming, &thing, &kinds[0], &kinds[1], &kinds[2], &kinds[3]))
-        return 10 + RE2::FullMatch(member, changing);
+        return 2 * kKinds + RE2::FullMatch(member, changing);
     const std::size_t kind = std::ranges::find_if(kinds, [](const auto& found) { return !found.empty(); }) - kinds;
-    const auto listed = ascii_lower(replace_symbols(tool, "")), own = ascii_lower(replace_symbols(thing, ""));
     // One company is listed by list_companies.
-    return kind + (listed.find(own.substr(0, own.size() - !own.empty())) == listed.npos ? std::size(kinds) : 0);
+    const auto stem = ascii_lower(replace_symbols(thing.substr(0, thing.size() - !thing.empty()), ""));
+    return ascii_lower(replace_symbols(tool, "")).find(stem) == tool.npos ? kKinds + kind : kind;
 }
 
 }  // namespace
@@ -125,20 +127,22 @@ bool ToolFields::are_told_apart_by(const std::vector<std::string>& key) const {
 }
 
 std::vector<std::string> ToolFields::choose_key() const {
-    std::multimap<std::size_t, std::size_t> likeliest;  // first what is enough alone
-    for (std::size_t place = 0; place < fields_.size(); ++place) {
-        const auto apart = count_apart({&place, 1});
-        const auto rank = key_rank(fields_[place].column.member, tool_);
-        if (apart > 0) likeliest.emplace(apart == records_.size() ? rank : 100 + rank, place);
-    }
-    std::vector<std::size_t> key;
+    std::vector<std::size_t> likeliest(fields_.size()), key;
+    std::iota(likeliest.begin(), likeliest.end(), 0);
+    std::ranges::stable_sort(likeliest, {}, [&](auto place) { return key_rank(fields_[place].column.member, tool_); });
+    for (const auto place : likeliest)
+        if (count_apart({&place, 1}) == records_.size()) return {fields_[place].column.name};
+
     std::vector<std::string> names;
-    for (std::size_t apart = 1; const auto& [rank, place] : likeliest) {
+    for (std::size_t apart = 1; const auto place : likeliest) {
         key.push_back(place);
-        const auto now = count_apart(key);
-        if (now == records_.size() || now > apart) names.push_back(fields_[place].column.name);
-        if (now == records_.size()) return names;
-        now > apart ? void(apart = now) : key.pop_back();
+        if (const auto now = count_apart(key); now > apart) {
+            apart = now;
+            names.push_back(fields_[place].column.name);
+        } else {
+            key.pop_back();
+        }
+        if (apart == records_.size()) return names;
     }
     return {};
 }

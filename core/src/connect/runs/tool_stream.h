@@ -18,9 +18,9 @@ struct ToolCode {
     std::vector<std::string> other_lists;  // of the answer, each as "data.relations (7)"
 };
 
-// Tries out how the tool, which the server describes like this, gives its records, and writes what it finds as constants
-// into the code that reads them all. What the constants of the `stored` code say stays, as long as the tool's answers
-// fit it. Refuses a tool whose answer has no list of records.
+// Tries out how the tool, which the server describes like this, gives its records. What it finds stands as constants in
+// the code that reads them all. Those of the `stored` code stay, as long as the tool's answers fit them. Refuses a tool
+// whose answer has no list of records.
 ToolCode settle_tool(ProviderCallContext& context, JsonView tool, std::string_view stored);
 
 // The stream's entry. The table keeps the whole records too, as those of other connectors do, for whatever has no

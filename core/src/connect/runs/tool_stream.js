@@ -1,15 +1,16 @@
 // Brought in from the Tavro window, which has tried out how the tool gives its records. A run follows these constants:
 // change them where the tool has changed, or where you want other records.
+
 // Arguments for every call, such as {"status":"open"}.
 const QUERY = $QUERY;
 // The members that lead to the list of records in an answer; null where each text of the answer is one record.
 const PATH = $PATH;
 // Where each record is a list of its values: the member beside the records that names their columns.
 const COLUMNS = $COLUMNS;
-// What leads to the next page: an argument, and the place `at` which an answer has its value. Without a place it is the
-// number of "pages" or "records" so far, and `first` more. Null where nothing leads on.
+// What leads to the next page: an argument, and the place `at` which an answer has its value. Without one it is how
+// many "pages" or "records" have come, and `first` more. Null where nothing leads on.
 const NEXT = $NEXT;
-// Where an answer tells whether others follow: by a value that is there then (`more`: true), or only at the end (false),
+// Where an answer tells whether others follow: by a value that is there then (`more`: true) or only at the end (false),
 // or by how many "pages" or "records" the list has.
 const SIGNS = $SIGNS;
 // What else stands beside the records. Anything new may lead to further ones. Null where NEXT or SIGNS tell of them.
@@ -42,8 +43,8 @@ function run(ctx) {
 
     const next = nextValue(answer, records, came), isStuck = isRepeated || next === args[NEXT?.argument];
     if (next === null || isStuck) {
-      const reason = isStuck && NEXT.at && records.length > 0 ? 'the tool gives the same page again and again' :
-        reasonForMore(answer, records, came);
+      const isLost = isStuck && NEXT.at && records.length > 0;
+      const reason = isLost ? 'the tool gives the same page again and again' : reasonForMore(answer, records, came);
       return reason ? ctx.moreRecords(reason) : undefined;
     }
     args = { ...QUERY, [NEXT.argument]: next };
@@ -68,8 +69,8 @@ function reasonForMore(answer, records, came) {
   const known = new Set(BESIDE), isNew = ([at, value]) => isFilled(value) && !known.has(at.join('.'));
   const found = BESIDE && valuesBeside(answer.structured).find(isNew);
   if (found) {
-    return `\`${found[0].join('.')}\` stands beside the records, and did not when the tool was brought in. It may lead ` +
-      'to further ones: bring the tool in again';
+    return `\`${found[0].join('.')}\` stands beside the records, and did not when the tool was brought in. It may ` +
+      'lead to further ones: bring the tool in again';
   }
   return LIMIT && records.length > 0 ? `the tool limits its list by its argument '${LIMIT}'` : null;
 }
@@ -78,7 +79,7 @@ function reasonForMore(answer, records, came) {
 function recordsIn(answer) {
   const { content, structured } = answer;
   if (!PATH) return content.length > 0 || structured === null ? recordsInTexts(answer) : null;
-  if (content.length > 1 && recordsInTexts(answer) && JSON.stringify(opened(content[0].text)) === JSON.stringify(structured)) {
+  if (content.length > 1 && isFirstText(answer) && recordsInTexts(answer)) {
     throw new Error('the tool gives each record as a text of its own, which it did not when it was brought in: ' +
       'bring it in again');
   }
@@ -86,11 +87,15 @@ function recordsIn(answer) {
   if (list === null && PATH.length > 0) return [];
   // Some servers leave null in the place of a record that the caller may not see. Nulls alone are no empty list.
   const seen = Array.isArray(list) ? list.filter(record => record !== null) : [];
-  if (seen.length > 0 || list?.length === 0) return COLUMNS ? named(seen, valueAt(answer, [...PATH.slice(0, -1), COLUMNS])) : seen;
+  if (seen.length > 0 || list?.length === 0) {
+    const columns = COLUMNS && valueAt(answer, [...PATH.slice(0, -1), COLUMNS]);
+    const named = row => Object.fromEntries(columns.map((column, i) => [column?.name ?? column, row[i]]));
+    return columns ? seen.map(named) : seen;
+  }
   const others = JSON.stringify(structured, (name, value) => (ERRORS.includes(name) ? null : value));
   if (!/\[\s*\{/.test(others)) return null;
-  throw new Error(`the answer has lists, but none at ${PATH.join('.') || 'the place'} where the records stood when the ` +
-    'tool was brought in: if they stand elsewhere now, bring it in again');
+  throw new Error(`the answer has lists, but none at ${PATH.join('.') || 'the place'} where the records stood when ` +
+    'the tool was brought in: if they stand elsewhere now, bring it in again');
 }
 
 function recordsInTexts({ content }) {
@@ -98,8 +103,8 @@ function recordsInTexts({ content }) {
   return records.every(isObject) ? records.flat() : null;
 }
 
-const named = (rows, columns) => rows.map(row =>
-  (Array.isArray(row) ? Object.fromEntries(columns.map((column, i) => [column?.name ?? column, row[i]])) : row));
+const isFirstText = ({ content, structured }) =>
+  JSON.stringify(opened(content[0]?.text)) === JSON.stringify(structured);
 
 const isObject = value => typeof value === 'object' && value !== null;
 

@@ -1,7 +1,7 @@
 // Tries out how a remote tool gives its records, and hands over the constants for its stream. The stream's own code
 // stands above, with its constants as variables, so that a trial reads as a run will.
 
-const MOST_CALLS = 60, MOST_PAGES = 4;
+const MOST_CALLS = 40, MOST_PAGES = 4;
 
 const read = run, answers = new Map();
 let host, properties;
@@ -17,8 +17,8 @@ run = ctx => {
 
   const lists = listsIn(answer.structured), place = fits(stored, answer) ? stored : placeIn(answer, lists);
   if (!place) {
-    return { refusal: `this tool's answer has no list of records, or an empty one (${textOf(answer)}): ask your agent ` +
-      'to write a stream for it' };
+    return { refusal: `this tool's answer has no list of records, or an empty one (${textOf(answer)}): ask your ` +
+      'agent to write a stream for it' };
   }
   [PATH, COLUMNS = null] = [place.PATH, place.COLUMNS];
   ERRORS = ERRORS.filter(name => name !== PATH?.[0]);
@@ -68,10 +68,8 @@ function listsIn(value, path = []) {
 
 // The longest list, unless each text of the answer is one record.
 function placeIn(answer, lists) {
-  const { content, structured } = answer;
-  const areRecords = content.length > 0 && !Array.isArray(structured) && recordsInTexts(answer) &&
-    JSON.stringify(opened(content[0].text)) === JSON.stringify(structured);
-  if (areRecords && (content.length > 1 || isOneRecord(structured, lists))) return { PATH: null };
+  const areRecords = isFirstText(answer) && !Array.isArray(answer.structured) && recordsInTexts(answer);
+  if (areRecords && (answer.content.length > 1 || isOneRecord(answer.structured, lists))) return { PATH: null };
   return lists.reduce((longest, list) => (longest?.count >= list.count ? longest : list), null);
 }
 
@@ -116,70 +114,73 @@ function settlePages(query) {
   const whole = tryOut(null, query).texts, limit = findLimit(query, whole);
   // Small pages show the way on where a usual one has all records, and whether it passes over any.
   const small = limit?.few ? { ...query, [limit.name]: limit.few } : query, isSmall = small !== query;
-  const page = answerTo(small), first = tryOut(null, small).texts;
+  const page = answerTo(small), count = recordsIn(page).length;
   const named = valuesBeside(page.structured).flatMap(signsIn), isTold = named.some(({ counts }) => !counts);
 
-  let way = null, most = first.length;
+  let way = null, most = count;
   for (const [likeness, next] of waysOn(page, isSmall)) {
     if (next.argument in small) continue;
     const { texts, pages, isClean, isOver } = tryOut(next, small), length = texts.length + isClean / 2;
     // A filter or a limit that the answer repeats may bring others too, but not all, or some again.
     const isInOrder = begins(whole, texts) && new Set(texts).size === texts.length;
-    const leads = texts.length > first.length || (isOver && (next.counts || (likeness >= 1 && !isTold)));
-    if (!isInOrder || !leads || length <= most) continue;
-    [way, most] = [next, length];
-    if (isClean && pages > 2) break;
+    const leads = texts.length > count || (isOver && (next.counts || (likeness >= 1 && !isTold)));
+    if (isInOrder && leads && length > most) [way, most] = [next, length];
+    if (way === next && isClean && pages > 2) break;
   }
 
   // A page that others follow shows which signs speak of them.
-  const speaks = sign => { SIGNS = [sign]; return signOfMore(page, { pages: 1, records: first.length }) !== undefined; };
-  const signs = named.filter(sign => (!isSmall && most < first.length + 1) || speaks(sign)).filter(({ at, counts }) =>
-    !way?.at || (!counts && at.join('.') !== way.at.join('.')));
+  const speaks = sign => { SIGNS = [sign]; return signOfMore(page, { pages: 1, records: count }) !== undefined; };
+  const signs = named.filter(sign => (!isSmall && most < count + 1) || speaks(sign))
+    .filter(({ at, counts }) => !way?.at || (!counts && at.join('.') !== way.at.join('.')));
   const beside = valuesBeside(answerTo(query).structured).filter(([, value]) => isFilled(value));
   return { NEXT: way, SIGNS: signs, BESIDE: way || isTold ? null : beside.map(([at]) => at.join('.')),
            LIMIT: way || signs.length > 0 ? null : limit?.name ?? null };
 }
 
 // "number", "string" or another kind; undefined where any value may do.
-function kindOf({ type, anyOf = [], default: usual }) {
+function kindOf(argument) {
+  const { type, anyOf = [], default: usual } = properties[argument];
   const [kind] = [type, ...anyOf.map(option => option.type)].flat().filter(name => name && name !== 'null');
   return (kind ?? (usual == null ? undefined : typeof usual))?.replace('integer', 'number');
 }
 
-const takesNumbers = name => ['number', undefined].includes(kindOf(properties[name]));
+const takesNumbers = argument => ['number', undefined].includes(kindOf(argument));
 
 // The argument by which the tool gives `few` records, or may give fewer than all.
 function findLimit(query, whole) {
-  const limits = Object.keys(properties).filter(name => takesNumbers(name) && !(name in query)).map(name => {
+  const limits = Object.keys(properties).filter(name => takesNumbers(name) && !(name in query)).flatMap(name => {
     const { minimum = 1, default: usual } = properties[name], few = Math.max(Math.min(2, whole.length - 1), minimum);
     const { texts } = tryOut(null, { ...query, [name]: few });
-    if (texts.length > 0 && texts.length < whole.length && begins(whole, texts)) return { name, few: texts.length === few && few };
-    // What does nothing now may do so later: as many as the tool gives by itself may be a part, and a few tell nothing.
-    return COUNTING.test(name) || usual === whole.length || (whole.length < 3 && usual > 2) ? { name, few: null } : {};
+    const isPart = texts.length > 0 && texts.length < whole.length && begins(whole, texts);
+    // What does nothing now may do so later: a few records tell nothing, and as many as are usual may be a part.
+    const maybe = COUNTING.test(name) || usual === whole.length || (whole.length < 3 && usual > 2);
+    return isPart || maybe ? [{ name, few: isPart && texts.length === few ? few : null }] : [];
   });
-  return limits.find(({ few }) => few) ?? limits.find(({ few }) => few === false) ?? limits.find(({ name }) => name);
+  return limits.find(({ few }) => few) ?? limits[0];
 }
 
-const COUNTING = /^(page|offset|skip|start|from|index)/i, ONWARD = /next|cursor|token|after|marker/i;
+const COUNTING = /^(page|offset|skip|start|from|index)/i, ONWARD = /next|cursor|token|after|before|marker/i;
 
 const wordsIn = name => name.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase().split(/[^a-z0-9]+/);
 
-// What may lead to the next page: a value of the answer, the last record's id, or a number. Names decide what is tried
-// first, and what is tried at all where no small pages tell the right way from another.
+// What may lead to the next page, first what is named so: a value of the answer, a number or, where small pages tell the
+// right way from another, the last record's id.
 function waysOn(page, isSmall) {
   const last = (isSmall && PATH && recordsIn(page).at(-1)) || {};
   const ids = Object.keys(last).filter(name => /id$/i.test(name)).map(name => [[...PATH, -1, name], last[name]]);
-  const values = [...valuesBeside(page.structured), ...ids].filter(([, value]) => isFilled(value) && !isObject(value) && value !== true);
+  const values = [...valuesBeside(page.structured), ...ids]
+    .filter(([, value]) => isFilled(value) && !isObject(value) && value !== true);
   return Object.keys(properties).flatMap(argument => {
-    const type = kindOf(properties[argument]), words = wordsIn(argument);
+    const type = kindOf(argument), words = wordsIn(argument);
     const taken = values.filter(([, value]) => type !== 'number' || !Number.isNaN(Number(value))).map(([at]) => {
       const shared = wordsIn(at.join(' ')).filter(word => words.includes(word)).length;
-      return [shared + (ONWARD.test(argument) && ONWARD.test(at)) / 4, { argument, at, type }];
+      const isOnward = ONWARD.test(argument) && (at.includes(-1) || ONWARD.test(at));
+      return [shared + isOnward / 4, { argument, at, type }];
     });
     const counted = (words.includes('page') ? ['pages', 'records'] : ['records', 'pages']).flatMap(counts =>
       [0, 1].map(first => [COUNTING.test(argument) / 2, { argument, counts, first }]));
     return takesNumbers(argument) ? [...taken, ...counted] : taken;
-  }).filter(([likeness]) => isSmall || likeness > 0).sort(([a], [b]) => b - a);
+  }).filter(([likeness]) => likeness > 0).sort(([a], [b]) => b - a);
 }
 
 // Whether the name of a value says that it tells of further records.

@@ -674,8 +674,9 @@ TEST(ToolStream, EachSimpleFieldHasAColumnOfItsOwn) {
     EXPECT_EQ(
         json_text(mapping(R"([{"id":1,"Имя":"a","Город":"b","城市":"c","email":"d","Email":"e","🙂":1}])")),
         R"({"id":"id","ima":"Имя","gorod":"Город","cheng_shi":"城市","email":"email","email_2":"Email","s":"🙂"})");
-    EXPECT_EQ(json_text(mapping(R"([{"id":1,"attributes":{"title":"t","id":7}},{"id":2,"attributes":{"title":null}}])")),
-              R"({"id":"id","attributes_title":"attributes.title","attributes_id":"attributes.id"})");
+    EXPECT_EQ(
+        json_text(mapping(R"([{"id":1,"attributes":{"title":"t","id":7}},{"id":2,"attributes":{"title":null}}])")),
+        R"({"id":"id","attributes_title":"attributes.title","attributes_id":"attributes.id"})");
     EXPECT_THAT(error_of([&] { mapping(R"([{"tags":[],"owner":{}}])"); }), HasSubstr("have no simple fields"));
 }
 

@@ -24,9 +24,7 @@ Json page(const Json& records, std::int64_t from, std::int64_t count) {
 
 Json as_text(const Json& value) { return {{"content", {{{"type", "text"}, {"text", json_text(value)}}}}}; }
 
-Json refusal(const char* reason) {
-    return {{"isError", true}, {"content", {{{"type", "text"}, {"text", reason}}}}};
-}
+Json refusal(const char* reason) { return {{"isError", true}, {"content", {{{"type", "text"}, {"text", reason}}}}}; }
 
 // What a cursor that names the last record leads to.
 std::int64_t behind(const Json& records, const std::string& cursor) {
@@ -154,14 +152,15 @@ const ListingTool kTools[] = {
      }},
     {"records counted from 1", R"({"startIndex":{"type":"integer"},"count":{"type":"integer","default":100}})",
      [](const Json& records, JsonView arguments) {
-         return structured({{"totalResults", records.size()},
-                            {"Resources", page(records, arguments.count("startIndex", 1) - 1,
-                                               arguments.count("count", 100))}});
+         return structured(
+             {{"totalResults", records.size()},
+              {"Resources", page(records, arguments.count("startIndex", 1) - 1, arguments.count("count", 100))}});
      }},
     {"a connection of nodes", R"({"first":{"type":"integer"},"after":{"type":"string"}})",
      [](const Json& records, JsonView arguments) {
          const auto found = by_cursor(records, arguments, "after", "first", 25);
-         const Json info = {{"hasNextPage", found.more}, {"startCursor", "s"}, {"endCursor", std::to_string(found.end)}};
+         const Json info = {
+             {"hasNextPage", found.more}, {"startCursor", "s"}, {"endCursor", std::to_string(found.end)}};
          return structured({{"people", {{"nodes", found.records}, {"pageInfo", info}}}});
      }},
     {"JSON in a text", R"({"cursor":{"type":"string"}})",
@@ -206,14 +205,15 @@ const ListingTool kTools[] = {
      }},
     {"the id of the last record", R"({"limit":{"type":"integer"},"starting_after":{"type":"string"}})",
      [](const Json& records, JsonView arguments) {
-         const auto found = slice(records, behind(records, "a" + arguments.text("starting_after")),
-                                  arguments.count("limit", 10));
+         const auto found =
+             slice(records, behind(records, "a" + arguments.text("starting_after")), arguments.count("limit", 10));
          return structured({{"object", "list"}, {"data", found.records}, {"has_more", found.more}});
      }},
     {"the id of the last record, and no word of the end",
      R"({"limit":{"type":"integer","default":50},"before":{"type":"string"}})",
      [](const Json& records, JsonView arguments) {
-         return structured(page(records, behind(records, "a" + arguments.text("before")), arguments.count("limit", 50)));
+         return structured(
+             page(records, behind(records, "a" + arguments.text("before")), arguments.count("limit", 50)));
      }},
     {"a cursor in the metadata of the answer", R"({"cursor":{"type":"string"},"limit":{"type":"integer"}})",
      [](const Json& records, JsonView arguments) {
@@ -227,7 +227,8 @@ const ListingTool kTools[] = {
          const auto found = by_cursor(records, arguments, "offset", "pageSize", 100);
          return structured(with_member_if(found.more, "offset", next_of(found), {{"records", found.records}}));
      }},
-    {"a place, a size and a query", R"({"startAt":{"type":"integer"},"maxResults":{"type":"integer"},"q":{"type":"string"}})",
+    {"a place, a size and a query",
+     R"({"startAt":{"type":"integer"},"maxResults":{"type":"integer"},"q":{"type":"string"}})",
      [](const Json& records, JsonView arguments) {
          if (arguments.has("q")) return refusal("The query is wrong.");
          const auto found = by_offset(records, arguments, "startAt", "maxResults", 50);
@@ -245,8 +246,8 @@ const ListingTool kTools[] = {
          if (arguments.count("max_results", 5) < 5) return refusal("max_results: at least 5");
          const auto found = by_cursor(records, arguments, "pagination_token", "max_results", 10);
          const Json meta = {{"result_count", found.records.size()}, {"newest_id", "7"}};
-         return structured({{"data", found.records},
-                            {"meta", with_member_if(found.more, "next_token", next_of(found), meta)}});
+         return structured(
+             {{"data", found.records}, {"meta", with_member_if(found.more, "next_token", next_of(found), meta)}});
      }},
     {"nested hits with a total", R"({"from":{"type":"integer"},"size":{"type":"integer","default":10}})",
      [](const Json& records, JsonView arguments) {
@@ -292,9 +293,7 @@ struct McpToolPages : RemoteSpace {
         table = brought.is_object() ? bare_text(brought["table"]) : "";
         return brought;
     }
-    Json run() {
-        return call("connector_run", {{"connector", kConnector}, {"stream", tool}, {"dry_run", false}});
-    }
+    Json run() { return call("connector_run", {{"connector", kConnector}, {"stream", tool}, {"dry_run", false}}); }
     std::string held() { return rows(fmt::format("SELECT id, name FROM {}_active ORDER BY id DESC", table)); }
     std::string there() const {
         std::string text;
@@ -374,8 +373,9 @@ TEST_F(McpToolPages, AgainKeepsTheListThatWasChosen) {
         stream["code"] = code;
         call("connector_stream_set", {{"connector", kConnector}, {"stream", stream}});
     };
-    set_code("const PATH = [\"people\"];\nconst ARGUMENTS = {\"limit\":50};\n"
-             "function run(ctx) { ctx.emit(ctx.mcp.call(\"list_items\", {}).structured[PATH[0]]); }");
+    set_code(
+        "const PATH = [\"people\"];\nconst ARGUMENTS = {\"limit\":50};\n"
+        "function run(ctx) { ctx.emit(ctx.mcp.call(\"list_items\", {}).structured[PATH[0]]); }");
     EXPECT_EQ(members(bring_in(), {"rows_written", "key"}), R"([3,"name"])");
 
     // A person or an agent chooses another one by the code's constants, and other records by its arguments.

@@ -37,6 +37,11 @@ Json with_meant_number(Json value, int decimals) {
     return number && (number->is_plain || number->decimals == decimals) ? std::move(number->value) : value;
 }
 
+// Whether a column of the type keeps values of the other one as they are.
+bool keeps(std::string_view type, std::string_view other) {
+    return type == kText || type == other || (type == kReal && other == kInteger);
+}
+
 bool has_place(const Json& value, std::string_view type) {
     if (value.is_null() || type == kText) return true;
     if (type == kBoolean) return value == 0 || value == 1;
@@ -50,7 +55,7 @@ std::optional<db::Value> retyped(const db::Value& stored, std::string_view type,
     const auto value = with_meant_number(text, decimals);
     ValuesSeen seen;
     seen.add(value);
-    const bool is_kept = type == kBoolean || seen.type() == type || (type == kReal && seen.type() == kInteger);
+    const bool is_kept = type == kBoolean || keeps(type, seen.type().value_or(type));
     return is_kept && has_place(value, type) ? std::optional(db::value_of(column_value(value, type))) : std::nullopt;
 }
 
@@ -90,7 +95,7 @@ bool takes_type_of_values(db::Connection& db, std::string_view table, std::strin
     const auto stored = type_of_column(db, table, column).value_or("");
     const bool is_declared = db.count("SELECT count(*) FROM _tavro_columns WHERE table_name=? AND name=? AND role=?",
                                       table, column, kDeclaredColumn) > 0;
-    return !is_declared && follows_values(stored) && follows_values(type) && !(stored == kReal && type == kInteger);
+    return !is_declared && follows_values(stored) && follows_values(type) && (stored == kText || !keeps(stored, type));
 }
 
 void note_learned_column(db::Connection& db, std::string_view table, std::string_view column, int decimals) {
@@ -123,12 +128,10 @@ std::set<std::string> FittedRows::fit(std::vector<Json>& rows) {
             const auto found = row.find(column.name);
             if (column.type == kText || found == row.end()) continue;
             *found = with_meant_number(std::move(*found), column.decimals);
-            if (has_place(*found, column.type)) continue;
             const bool is_number = found->is_number() && column.type == kInteger;
-            if (!dry_run_ && (is_number || column.is_key)) {
+            if (!has_place(*found, column.type) && !dry_run_ && (is_number || column.is_key))
                 widen(column, is_number ? kReal : kText);
-                continue;
-            }
+            if (has_place(*found, column.type)) continue;
             // The dry run of a change that the real one makes tells of no loss.
             if (!dry_run_) fields.insert(column.field);
             *found = nullptr;

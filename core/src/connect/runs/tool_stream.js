@@ -1,5 +1,5 @@
-// Brought in from the Tavro window, which has tried out how the tool gives its records. A run follows these constants:
-// change them where the tool has changed, or where you want other records.
+// Brought in from the Tavro window, which has tried out how the tool gives its records. A run follows these constants,
+// each written as JSON: change them where the tool has changed, or where you want other records.
 
 // Arguments for every call, such as {"status":"open"}.
 const QUERY = $QUERY;

@@ -1,10 +1,10 @@
 // Tries out how a remote tool gives its records, and hands over the constants for its stream. The stream's own code
 // stands above, with its constants as variables, so that a trial reads as a run will.
 
-const MOST_CALLS = 40, MOST_PAGES = 4;
+const MOST_CALLS = 40, MOST_PAGES = 4, MOST_COMPARED = 100;
 
 const read = run, answers = new Map();
-let host, properties;
+let host, properties, calls = 0;
 
 run = ctx => {
   const given = JSON.parse(ctx.params), stored = storedConstants(given.code), query = stored.QUERY ?? {};
@@ -83,13 +83,15 @@ function isOneRecord(object, lists) {
 
 // ---- how its pages go on
 
-// The records of the first pages that a run would read, as texts. `isClean` where it would go on, or comes to the end.
+// The first pages that a run would read, with some of their records as texts. `isClean` where it would go on, or comes
+// to the end, and `isOver` where that is an empty page.
 function tryOut(next, query) {
   [NEXT, QUERY, SIGNS, BESIDE, LIMIT] = [next, query, [], null, null];
-  const found = { texts: [], pages: 0, isClean: true, isOver: false };
+  const found = { texts: [], count: 0, pages: 0, isClean: true, isOver: false };
   const emit = records => {
+    found.count += records.length;
     found.isOver = records.length === 0;
-    found.texts.push(...records.map(record => JSON.stringify(record)));
+    found.texts.push(...records.slice(0, MOST_COMPARED).map(record => JSON.stringify(record)));
   };
   const mcp = { call: (tool, args) => (++found.pages > MOST_PAGES ? null : answerTo(args)) };
   try {
@@ -98,32 +100,34 @@ function tryOut(next, query) {
   return found;
 }
 
-// Null for a call that the server refuses.
+// Null for a call that the server refuses. A long page is not kept, since a few of them would fill the memory.
 function answerTo(args) {
   const key = JSON.stringify(args);
-  if (!answers.has(key) && answers.size < MOST_CALLS) {
-    answers.set(key, null);
-    try { answers.set(key, host.mcp.call($TOOL, args)); } catch { /* it takes no such arguments */ }
-  }
-  return answers.get(key) ?? null;
+  if (answers.has(key) || calls === MOST_CALLS) return answers.get(key) ?? null;
+  calls++;
+  let answer = null;
+  try { answer = host.mcp.call($TOOL, args); } catch { /* it takes no such arguments */ }
+  const list = PATH && answer ? valueAt(answer, PATH) : answer?.content;
+  if (!(list?.length > MOST_COMPARED)) answers.set(key, answer);
+  return answer;
 }
 
 const begins = (whole, part) => part.every((text, i) => i >= whole.length || text === whole[i]);
 
 function settlePages(query) {
-  const whole = tryOut(null, query).texts, limit = findLimit(query, whole);
+  const whole = tryOut(null, query), limit = findLimit(query, whole);
   // Small pages show the way on where a usual one has all records, and whether it passes over any.
   const small = limit?.few ? { ...query, [limit.name]: limit.few } : query, isSmall = small !== query;
-  const page = answerTo(small), count = recordsIn(page).length;
+  const page = answerTo(small), { count } = tryOut(null, small);
   const named = valuesBeside(page.structured).flatMap(signsIn), isTold = named.some(({ counts }) => !counts);
 
   let way = null, most = count;
   for (const [likeness, next] of waysOn(page, isSmall)) {
     if (next.argument in small) continue;
-    const { texts, pages, isClean, isOver } = tryOut(next, small), length = texts.length + isClean / 2;
+    const { texts, count: all, pages, isClean, isOver } = tryOut(next, small), length = all + isClean / 2;
     // A filter or a limit that the answer repeats may bring others too, but not all, or some again.
-    const isInOrder = begins(whole, texts) && new Set(texts).size === texts.length;
-    const leads = texts.length > count || (isOver && (next.counts || (likeness >= 1 && !isTold)));
+    const isInOrder = begins(whole.texts, texts) && new Set(texts).size === texts.length;
+    const leads = all > count || (isOver && (next.counts || (likeness >= 1 && !isTold)));
     if (isInOrder && leads && length > most) [way, most] = [next, length];
     if (way === next && isClean && pages > 2) break;
   }
@@ -149,12 +153,12 @@ const takesNumbers = argument => ['number', undefined].includes(kindOf(argument)
 // The argument by which the tool gives `few` records, or may give fewer than all.
 function findLimit(query, whole) {
   const limits = Object.keys(properties).filter(name => takesNumbers(name) && !(name in query)).flatMap(name => {
-    const { minimum = 1, default: usual } = properties[name], few = Math.max(Math.min(2, whole.length - 1), minimum);
-    const { texts } = tryOut(null, { ...query, [name]: few });
-    const isPart = texts.length > 0 && texts.length < whole.length && begins(whole, texts);
+    const { minimum = 1, default: usual } = properties[name], few = Math.max(Math.min(2, whole.count - 1), minimum);
+    const { texts, count } = tryOut(null, { ...query, [name]: few });
+    const isPart = count > 0 && count < whole.count && begins(whole.texts, texts);
     // What does nothing now may do so later: a few records tell nothing, and as many as are usual may be a part.
-    const maybe = COUNTING.test(name) || usual === whole.length || (whole.length < 3 && usual > 2);
-    return isPart || maybe ? [{ name, few: isPart && texts.length === few ? few : null }] : [];
+    const maybe = COUNTING.test(name) || usual === whole.count || (whole.count < 3 && usual > 2);
+    return isPart || maybe ? [{ name, few: isPart && count === few ? few : null }] : [];
   });
   return limits.find(({ few }) => few) ?? limits[0];
 }

@@ -356,6 +356,15 @@ TEST_F(McpToolPages, AListThatOutgrowsItsFirstPageLosesNothing) {
     }
 }
 
+// A script has little time and memory.
+TEST_F(McpToolPages, ALongAnswerIsTriedOutToo) {
+    for (int id = 0; id < 30'000; ++id) records.push_back({{"id", id}, {"note", std::string(100, 'x')}});
+    remote.tools = json(R"([{"name":"list_items","inputSchema":{"properties":{"year":{"type":"integer"},)"
+                        R"("page":{"type":"integer"},"q":{"type":"string"},"cursor":{"type":"string"}}}}])");
+    remote.serve_structured({{"items", records}, {"total", records.size()}, {"cursor", "abc"}});
+    EXPECT_EQ(members(bring_in(), {"status", "rows_written", "complete"}), R"(["ok",30000,true])");
+}
+
 TEST_F(McpToolPages, AgainKeepsTheListThatWasChosen) {
     const auto people = json(R"([{"name":"Ann"},{"name":"Bo"},{"name":"Cy"}])");
     Json notes = json(R"([{"text":"a"},{"text":"b"}])");

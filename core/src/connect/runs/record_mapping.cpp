@@ -184,11 +184,12 @@ std::string cursor_order_text(const Json& value) {
     return text.erase(0, text.find_first_not_of('"'));
 }
 
-// Most lists are in ascending order, which takes one comparison for each record.
-void keep_extremes(RowsResult& result, const Json& cursor) {
-    const bool is_greater = result.cursor_max && cursor_greater(cursor, *result.cursor_max);
-    if (!result.cursor_min || (!is_greater && cursor_greater(*result.cursor_min, cursor))) result.cursor_min = cursor;
-    if (!result.cursor_max || is_greater) result.cursor_max = cursor;
+void note_cursor(RowsResult& result, const Json& cursor) {
+    if (!result.cursor_first) result.cursor_first = cursor;
+    if (result.cursor_max && cursor_greater(*result.cursor_max, cursor))
+        result.is_ascending = false;
+    else
+        result.cursor_max = cursor;
 }
 
 }  // namespace
@@ -253,7 +254,7 @@ RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::st
         note_unmapped(mapping, record, result);
         const Json* cursor = mapping.cursor_field ? json_at_path(record, *mapping.cursor_field) : nullptr;
         if (cursor && !cursor->is_null() && !(cursor->is_string() && lies_ahead(cursor->text(), now)))
-            keep_extremes(result, with_plain_numbers(*cursor));
+            note_cursor(result, with_plain_numbers(*cursor));
         if (!has_key(mapping, row)) {
             ++result.key_missing;
             continue;

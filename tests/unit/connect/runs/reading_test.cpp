@@ -1,0 +1,52 @@
+#include "runs/reading.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+namespace tavro {
+namespace {
+
+// Three records a page, whose numbers are `first` and the next ones.
+std::string page(int first) {
+    return fmt::format(R"({{"items":[{{"id":{}}},{{"id":{}}},{{"id":{}}}]}})", first, first + 1, first + 2);
+}
+
+TEST(Reading, KnowsAListThatCanHideRecordsByItsRequests) {
+    using Request = sandbox::HttpRequest;
+    const auto get = [](const char* path, const char* query = "null") { return Request{"GET", path, query, "null"}; };
+    const auto post = [](const char* body) { return Request{"POST", "/search", "null", body}; };
+    const struct {
+        const char* what;
+        std::vector<Request> requests;
+        bool can_hide;
+    } cases[] = {
+        {"page numbers", {get("/a", R"({"page":1,"size":3})"), get("/a", R"({"page":2,"size":3})")}, true},
+        {"by links", {get("/a?size=3"), get("/a?size=3&page=2")}, true},
+        {"from 0 on, in any order", {get("/a", R"({"page":"1"})"), get("/a", R"({"page":"0"})")}, true},
+        {"offsets", {post(R"({"from":0,"filter":{"at":2024}})"), post(R"({"from":3,"filter":{"at":2024}})")}, true},
+        {"in GraphQL",
+         {post(R"({"query":"{ a(page: 1) { id } }"})"), post(R"({"query":"{ a(page: 2) { id } }"})")},
+         true},
+        {"from the last record on", {get("/a", R"({"after":0})"), get("/a", R"({"after":13})")}, false},
+        {"by a cursor of the service", {get("/a"), get("/a", R"({"cursor":"2f9="})")}, false},
+        {"by time", {get("/a?from=2024-01-01"), get("/a?from=2024-02-01")}, false},
+        {"several lists", {get("/a/1/b"), get("/a/2/b")}, false},
+        {"by the number of something else", {get("/a?owner=501"), get("/a?owner=502")}, false},
+    };
+    for (const auto& [what, requests, can_hide] : cases) {
+        Reading reading;
+        int first = 11;
+        for (const auto& request : requests) {
+            reading.answered(request, page(first), std::nullopt);
+            std::vector<Reading::Record> records;
+            for (std::size_t key = first; key < first + 3U; ++key) records.push_back({key, key});
+            reading.emitted(records, {});
+            first += 3;
+        }
+        EXPECT_EQ(reading.may_have_skipped(), can_hide) << what;
+        EXPECT_FALSE(reading.is_whole()) << what;
+    }
+}
+
+}  // namespace
+}  // namespace tavro

@@ -3,7 +3,7 @@
 
 // Arguments for every call, such as {"status":"open"}.
 const QUERY = $QUERY;
-// The members that lead to the list of records in an answer; null where each text of the answer is one record.
+// The members that lead to the list of records in an answer; none where the answer is the list, or a lone record.
 const PATH = $PATH;
 // Where each record is a list of its values: the member beside the records that names their columns.
 const COLUMNS = $COLUMNS;
@@ -25,11 +25,9 @@ function run(ctx) {
   for (let args = QUERY, before; ;) {
     const answer = ctx.mcp.call($TOOL, args);
     if (answer.isError) throw new Error(`the tool answered an error: ${textOf(answer)}`);
-    const records = recordsIn(answer);
+    const value = contentOf(answer), records = recordsIn(value);
+    if (tellsOfError(value)) ctx.moreRecords(`an answer tells of an error beside its records: ${textOf(answer)}`);
     if (!records) return ctx.moreRecords(`an answer held no list of records: ${textOf(answer)}`);
-    if (ERRORS.some(name => isFilled(valueAt(answer, [name])))) {
-      ctx.moreRecords(`an answer tells of an error beside its records: ${textOf(answer)}`);
-    }
 
     // Some tools give their last page again and again.
     const page = JSON.stringify([records.length, records[0], records.at(-1)]);
@@ -41,10 +39,10 @@ function run(ctx) {
       came.records += records.length;
     }
 
-    const next = nextValue(answer, records, came), isStuck = isRepeated || next === args[NEXT?.argument];
+    const next = nextValue(value, records, came), isStuck = isRepeated || next === args[NEXT?.argument];
     if (next === null || isStuck) {
       const isLost = isStuck && NEXT.at && records.length > 0;
-      const reason = isLost ? 'the tool gives the same page again and again' : reasonForMore(answer, records, came);
+      const reason = isLost ? 'the tool gives the same page again and again' : reasonForMore(value, records, came);
       return reason ? ctx.moreRecords(reason) : undefined;
     }
     args = { ...QUERY, [NEXT.argument]: next };
@@ -67,7 +65,7 @@ function reasonForMore(answer, records, came) {
   const sign = signOfMore(answer, came);
   if (sign) return `\`${sign.at.join('.')}\` tells of further records, and nothing leads to them`;
   const known = new Set(BESIDE), isNew = ([at, value]) => isFilled(value) && !known.has(at.join('.'));
-  const found = BESIDE && valuesBeside(answer.structured).find(isNew);
+  const found = BESIDE && valuesBeside(answer).find(isNew);
   if (found) {
     return `\`${found[0].join('.')}\` stands beside the records, and did not when the tool was brought in. It may ` +
       'lead to further ones: bring the tool in again';
@@ -75,16 +73,18 @@ function reasonForMore(answer, records, came) {
   return LIMIT && records.length > 0 ? `the tool limits its list by its argument '${LIMIT}'` : null;
 }
 
+// Some servers send each record as a text of its own, of which the first then passes for the whole.
+function contentOf({ content, structured }) {
+  const texts = content.length > 1 ? content.map(part => opened(part.text)) : [];
+  const isFirst = texts.length > 0 && JSON.stringify(texts[0]) === JSON.stringify(structured);
+  return isFirst && texts.every(isObject) ? texts.flat() : structured ?? (content.length > 0 ? null : []);
+}
+
 // Null where the answer has no list at its place, which is no empty list.
 function recordsIn(answer) {
-  const { content, structured } = answer;
-  if (!PATH) return content.length > 0 || structured === null ? recordsInTexts(answer) : null;
-  if (content.length > 1 && isFirstText(answer) && recordsInTexts(answer)) {
-    throw new Error('the tool gives each record as a text of its own, which it did not when it was brought in: ' +
-      'bring it in again');
-  }
   const list = valueAt(answer, PATH);
-  if (list === null && PATH.length > 0) return [];
+  if (PATH.length > 0 && list === null) return [];
+  if (PATH.length === 0 && isObject(list) && !Array.isArray(list)) return tellsOfError(answer) ? null : [list];
   // Some servers leave null in the place of a record that the caller may not see. Nulls alone are no empty list.
   const seen = Array.isArray(list) ? list.filter(record => record !== null) : [];
   if (seen.length > 0 || list?.length === 0) {
@@ -92,19 +92,13 @@ function recordsIn(answer) {
     const named = row => Object.fromEntries(columns.map((column, i) => [column?.name ?? column, row[i]]));
     return columns ? seen.map(named) : seen;
   }
-  const others = JSON.stringify(structured, (name, value) => (ERRORS.includes(name) ? null : value));
+  const others = JSON.stringify(answer, (name, value) => (ERRORS.includes(name) ? null : value));
   if (!/\[\s*\{/.test(others)) return null;
   throw new Error(`the answer has lists, but none at ${PATH.join('.') || 'the place'} where the records stood when ` +
     'the tool was brought in: if they stand elsewhere now, bring it in again');
 }
 
-function recordsInTexts({ content }) {
-  const records = content.map(part => opened(part.text));
-  return records.every(isObject) ? records.flat() : null;
-}
-
-const isFirstText = ({ content, structured }) =>
-  JSON.stringify(opened(content[0]?.text)) === JSON.stringify(structured);
+const tellsOfError = answer => ERRORS.some(name => isFilled(valueAt(answer, [name])));
 
 const isObject = value => typeof value === 'object' && value !== null;
 
@@ -118,13 +112,12 @@ function opened(value) {
 }
 
 // -1 leads to the last record.
-const valueAt = ({ structured }, path) =>
-  path.reduce((value, name) => opened(name === -1 ? value?.at?.(-1) : value?.[name]), structured);
+const valueAt = (answer, path) =>
+  path.reduce((value, name) => opened(name === -1 ? value?.at?.(-1) : value?.[name]), answer);
 
 // What stands beside the records, each value with the members that lead to it.
 function valuesBeside(value, at = []) {
-  if (!PATH || at.join('.') === PATH.join('.')) return [];
-  const found = opened(value);
+  const found = at.join('.') === PATH.join('.') ? null : opened(value);
   if (!isObject(found) || Array.isArray(found)) return [[at, found]];
   return Object.keys(found).flatMap(name => valuesBeside(found[name], [...at, name]));
 }

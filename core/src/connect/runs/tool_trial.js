@@ -15,16 +15,16 @@ run = ctx => {
   answers.set(JSON.stringify(query), answer);
   if (answer.isError) return { refusal: `the tool answered an error: ${textOf(answer)}` };
 
-  const lists = listsIn(answer.structured), place = fits(stored, answer) ? stored : placeIn(answer, lists);
+  const value = contentOf(answer), lists = listsIn(value), place = fits(stored, value) ? stored : placeIn(value, lists);
   if (!place) {
     return { refusal: `this tool's answer has no list of records, or an empty one (${textOf(answer)}): ask your ` +
       'agent to write a stream for it' };
   }
   [PATH, COLUMNS = null] = [place.PATH, place.COLUMNS];
-  ERRORS = ERRORS.filter(name => name !== PATH?.[0]);
+  ERRORS = ERRORS.filter(name => name !== PATH[0]);
   const { NEXT, SIGNS = [], BESIDE = null, LIMIT = null } =
     stored.NEXT && tryOut(stored.NEXT, query).isClean ? stored : settlePages(query);
-  const others = lists.filter(list => PATH && list.PATH.join('.') !== PATH.join('.'));
+  const others = lists.filter(list => list.PATH.join('.') !== PATH.join('.'));
   return { constants: { QUERY: query, PATH, COLUMNS, NEXT, SIGNS, BESIDE, LIMIT, ERRORS, TOOL: $TOOL },
            others: others.map(list => `${list.PATH.join('.')} (${list.count})`) };
 };
@@ -35,7 +35,7 @@ function storedConstants(code) {
   for (const [, name, value] of code.matchAll(/^const ([A-Z]+) = (.*);$/gm)) {
     try { found[name] = JSON.parse(value); } catch { /* what is no JSON is settled anew */ }
   }
-  return found;
+  return found.PATH === null ? { ...found, PATH: [] } : found;
 }
 
 function fits(stored, answer) {
@@ -66,10 +66,9 @@ function listsIn(value, path = []) {
   });
 }
 
-// The longest list, unless each text of the answer is one record.
+// The longest list, unless the answer is a lone record.
 function placeIn(answer, lists) {
-  const areRecords = isFirstText(answer) && !Array.isArray(answer.structured) && recordsInTexts(answer);
-  if (areRecords && (answer.content.length > 1 || isOneRecord(answer.structured, lists))) return { PATH: null };
+  if (isObject(answer) && !Array.isArray(answer) && isOneRecord(answer, lists)) return { PATH: [] };
   return lists.reduce((longest, list) => (longest?.count >= list.count ? longest : list), null);
 }
 
@@ -107,8 +106,7 @@ function answerTo(args) {
   calls++;
   let answer = null;
   try { answer = host.mcp.call($TOOL, args); } catch { /* it takes no such arguments */ }
-  const list = PATH && answer ? valueAt(answer, PATH) : answer?.content;
-  if (!(list?.length > MOST_COMPARED)) answers.set(key, answer);
+  if (!answer || !(valueAt(contentOf(answer), PATH)?.length > MOST_COMPARED)) answers.set(key, answer);
   return answer;
 }
 
@@ -118,8 +116,8 @@ function settlePages(query) {
   const whole = tryOut(null, query), limit = findLimit(query, whole);
   // Small pages show the way on where a usual one has all records, and whether it passes over any.
   const small = limit?.few ? { ...query, [limit.name]: limit.few } : query, isSmall = small !== query;
-  const page = answerTo(small), { count } = tryOut(null, small);
-  const named = valuesBeside(page.structured).flatMap(signsIn), isTold = named.some(({ counts }) => !counts);
+  const page = contentOf(answerTo(small)), { count } = tryOut(null, small);
+  const named = valuesBeside(page).flatMap(signsIn), isTold = named.some(({ counts }) => !counts);
 
   let way = null, most = count;
   for (const [likeness, next] of waysOn(page, isSmall)) {
@@ -136,7 +134,7 @@ function settlePages(query) {
   const speaks = sign => { SIGNS = [sign]; return signOfMore(page, { pages: 1, records: count }) !== undefined; };
   const signs = named.filter(sign => (!isSmall && most < count + 1) || speaks(sign))
     .filter(({ at, counts }) => !way?.at || (!counts && at.join('.') !== way.at.join('.')));
-  const beside = valuesBeside(answerTo(query).structured).filter(([, value]) => isFilled(value));
+  const beside = valuesBeside(contentOf(answerTo(query))).filter(([, value]) => isFilled(value));
   return { NEXT: way, SIGNS: signs, BESIDE: way || isTold ? null : beside.map(([at]) => at.join('.')),
            LIMIT: way || signs.length > 0 ? null : limit?.name ?? null };
 }
@@ -170,9 +168,9 @@ const wordsIn = name => name.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase().s
 // What may lead to the next page, first what is named so: a value of the answer, a number or, where small pages tell the
 // right way from another, the last record's id.
 function waysOn(page, isSmall) {
-  const last = (isSmall && PATH && recordsIn(page).at(-1)) || {};
+  const last = (isSmall && recordsIn(page).at(-1)) || {};
   const ids = Object.keys(last).filter(name => /id$/i.test(name)).map(name => [[...PATH, -1, name], last[name]]);
-  const values = [...valuesBeside(page.structured), ...ids]
+  const values = [...valuesBeside(page), ...ids]
     .filter(([, value]) => isFilled(value) && !isObject(value) && value !== true);
   return Object.keys(properties).flatMap(argument => {
     const type = kindOf(argument), words = wordsIn(argument);

@@ -594,7 +594,7 @@ TEST_F(McpBringIn, ALoneOrderIsNoListOfItsLines) {
     EXPECT_EQ(members(bring_in({{"tool", "get_all"}}), {"rows_written", "key"}), R"([2,"sku"])");
     content.push_back(text_part({{"name", "y"}, {"lines", Json::array()}}));
     const Json run = call("connector_run", {{"connector", kConnector}, {"stream", "get_all"}, {"dry_run", false}});
-    EXPECT_THAT(members(run, {"status", "error"}), HasSubstr("each record as a text of its own"));
+    EXPECT_THAT(members(run, {"status", "error"}), HasSubstr("the answer has lists, but none at lines"));
 }
 
 TEST_F(McpBringIn, TellsWhichOfSeveralListsItTook) {

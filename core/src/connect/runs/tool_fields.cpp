@@ -44,21 +44,22 @@ std::size_t key_rank(std::string member, const std::string& tool) {
 
 ToolFields::ToolFields(std::string tool, const std::vector<ToolColumn>& stored) : tool_(std::move(tool)) {
     for (const auto& column : stored) {
-        names_.insert(column.name);
         places_.emplace(column.member, fields_.size());
         fields_.push_back({.column = column, .is_stored = true});
         holders_.emplace(column.member.substr(0, column.member.find('.') + 1), 0);
     }
 }
 
+std::size_t ToolFields::place_of_column(const std::string& name) const {
+    return std::ranges::find(fields_, name, [](const Field& field) -> auto& { return field.column.name; }) - fields_.begin();
+}
+
 ToolFields::Field* ToolFields::field_of(const std::string& member) {
     if (const auto found = places_.find(member); found != places_.end()) return &fields_[found->second];
     if (fields_.size() >= kMostToolColumns || member.empty()) return nullptr;
-    const auto is_free = [&](const std::string& name) { return !names_.contains(name); };
+    const auto is_free = [&](const std::string& name) { return place_of_column(name) == fields_.size(); };
     places_.emplace(member, fields_.size());
-    fields_.push_back({{free_name(member, kLongestColumnName, is_free), member}});
-    names_.insert(fields_.back().column.name);
-    return &fields_.back();
+    return &fields_.emplace_back(Field{{free_name(member, kLongestColumnName, is_free), member}});
 }
 
 void ToolFields::add(std::span<const std::string> page) {
@@ -119,10 +120,7 @@ std::size_t ToolFields::count_apart(std::span<const std::size_t> key) const {
 
 bool ToolFields::are_told_apart_by(const std::vector<std::string>& key) const {
     std::vector<std::size_t> places;
-    for (const auto& name : key) {
-        const auto is_named = [&](const Field& field) { return field.column.name == name; };
-        places.push_back(std::ranges::find_if(fields_, is_named) - fields_.begin());
-    }
+    for (const auto& name : key) places.push_back(place_of_column(name));
     return !key.empty() && count_apart(places) == records_.size();
 }
 

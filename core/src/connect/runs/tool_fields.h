@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -54,6 +53,7 @@ class ToolFields {
         ValuesSeen seen = {};
         bool is_stored = false, is_simple = false, is_structured = false;
     };
+    std::size_t place_of_column(const std::string& name) const;
     // Null where the table has no room for another column.
     Field* field_of(const std::string& member);
     void add_members(const Json& object, const std::string& holder, std::vector<std::size_t>* hashes);
@@ -63,7 +63,6 @@ class ToolFields {
     std::string tool_;
     std::vector<Field> fields_;
     std::unordered_map<std::string, std::size_t> places_;  // of the members among them
-    std::set<std::string> names_;
     std::unordered_map<std::string, std::size_t> holders_;  // how many records have each
     // For each record the hashes of its values, 0 where it has none. Fields that came later may be lacking.
     std::vector<std::vector<std::size_t>> records_;

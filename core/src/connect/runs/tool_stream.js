@@ -3,7 +3,7 @@
 
 // Arguments for every call, such as {"status":"open"}.
 const QUERY = $QUERY;
-// The members that lead to the list of records in an answer; none where the answer is the list, or a lone record.
+// The members that lead to the list of records in an answer; null where each text of the answer is one record.
 const PATH = $PATH;
 // Where each record is a list of its values: the member beside the records that names their columns.
 const COLUMNS = $COLUMNS;
@@ -18,7 +18,7 @@ const BESIDE = $BESIDE;
 // The argument by which the tool limits its list, where nothing tells whether others follow.
 const LIMIT = $LIMIT;
 // Members of an answer that tell of records which the tool could not read.
-const ERRORS = $ERRORS;
+const ERRORS = ["error", "errors"];
 
 function run(ctx) {
   const came = { pages: 0, records: 0 };
@@ -41,8 +41,7 @@ function run(ctx) {
 
     const next = nextValue(value, records, came), isStuck = isRepeated || next === args[NEXT?.argument];
     if (next === null || isStuck) {
-      const isLost = isStuck && NEXT.at && records.length > 0;
-      const reason = isLost ? 'the tool gives the same page again and again' : reasonForMore(value, records, came);
+      const reason = reasonForMore(value, records, came, isStuck);
       return reason ? ctx.moreRecords(reason) : undefined;
     }
     args = { ...QUERY, [NEXT.argument]: next };
@@ -61,9 +60,9 @@ const signOfMore = (answer, came) => SIGNS.find(({ at, more, counts }) =>
   (counts ? Number(valueAt(answer, at)) > came[counts] : isFilled(valueAt(answer, at)) === more));
 
 // Null when nothing suggests that the server has more records than were read.
-function reasonForMore(answer, records, came) {
-  const sign = signOfMore(answer, came);
-  if (sign) return `\`${sign.at.join('.')}\` tells of further records, and nothing leads to them`;
+function reasonForMore(answer, records, came, isStuck) {
+  const sign = signOfMore(answer, came) ?? (isStuck && records.length > 0 && NEXT);
+  if (sign?.at) return `\`${sign.at.join('.')}\` tells of further records, and nothing leads to them`;
   const known = new Set(BESIDE), isNew = ([at, value]) => isFilled(value) && !known.has(at.join('.'));
   const found = BESIDE && valuesBeside(answer).find(isNew);
   if (found) {
@@ -73,18 +72,20 @@ function reasonForMore(answer, records, came) {
   return LIMIT && records.length > 0 ? `the tool limits its list by its argument '${LIMIT}'` : null;
 }
 
-// Some servers send each record as a text of its own, of which the first then passes for the whole.
-function contentOf({ content, structured }) {
-  const texts = content.length > 1 ? content.map(part => opened(part.text)) : [];
-  const isFirst = texts.length > 0 && JSON.stringify(texts[0]) === JSON.stringify(structured);
-  return isFirst && texts.every(isObject) ? texts.flat() : structured ?? (content.length > 0 ? null : []);
+// Absent where not each text of the answer is a record. The first one passes for the whole answer then.
+function recordsInTexts({ content, structured }) {
+  const texts = content.map(part => opened(part.text));
+  const areRecords = texts.every(isObject) && JSON.stringify(texts[0]) === JSON.stringify(structured);
+  return areRecords ? texts.flat() : undefined;
 }
+
+const contentOf = answer => (PATH && answer.content.length < 2 ? undefined : recordsInTexts(answer)) ??
+  answer.structured ?? (answer.content.length > 0 ? null : []);
 
 // Null where the answer has no list at its place, which is no empty list.
 function recordsIn(answer) {
-  const list = valueAt(answer, PATH);
-  if (PATH.length > 0 && list === null) return [];
-  if (PATH.length === 0 && isObject(list) && !Array.isArray(list)) return tellsOfError(answer) ? null : [list];
+  const list = valueAt(answer, PATH ?? []);
+  if (PATH?.length > 0 && list === null) return [];
   // Some servers leave null in the place of a record that the caller may not see. Nulls alone are no empty list.
   const seen = Array.isArray(list) ? list.filter(record => record !== null) : [];
   if (seen.length > 0 || list?.length === 0) {
@@ -94,11 +95,11 @@ function recordsIn(answer) {
   }
   const others = JSON.stringify(answer, (name, value) => (ERRORS.includes(name) ? null : value));
   if (!/\[\s*\{/.test(others)) return null;
-  throw new Error(`the answer has lists, but none at ${PATH.join('.') || 'the place'} where the records stood when ` +
+  throw new Error(`the answer has lists, but none at ${PATH?.join('.') || 'the place'} where the records stood when ` +
     'the tool was brought in: if they stand elsewhere now, bring it in again');
 }
 
-const tellsOfError = answer => ERRORS.some(name => isFilled(valueAt(answer, [name])));
+const tellsOfError = answer => ERRORS.some(name => name !== PATH?.[0] && isFilled(valueAt(answer, [name])));
 
 const isObject = value => typeof value === 'object' && value !== null;
 
@@ -117,7 +118,7 @@ const valueAt = (answer, path) =>
 
 // What stands beside the records, each value with the members that lead to it.
 function valuesBeside(value, at = []) {
-  const found = at.join('.') === PATH.join('.') ? null : opened(value);
+  const found = at.join('.') === (PATH ?? []).join('.') ? null : opened(value);
   if (!isObject(found) || Array.isArray(found)) return [[at, found]];
   return Object.keys(found).flatMap(name => valuesBeside(found[name], [...at, name]));
 }

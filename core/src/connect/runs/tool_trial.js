@@ -10,22 +10,21 @@ run = ctx => {
   const given = JSON.parse(ctx.params), stored = storedConstants(given.code), query = stored.QUERY ?? {};
   // A server that declares no arguments may take the usual one.
   properties = Object.keys(given.properties).length > 0 ? given.properties : { cursor: { type: 'any' } };
-  [host, $TOOL, ERRORS] = [ctx, given.tool, ['error', 'errors']];
+  [host, $TOOL, PATH] = [ctx, given.tool, []];
   const answer = ctx.mcp.call($TOOL, query);
   answers.set(JSON.stringify(query), answer);
   if (answer.isError) return { refusal: `the tool answered an error: ${textOf(answer)}` };
 
-  const value = contentOf(answer), lists = listsIn(value), place = fits(stored, value) ? stored : placeIn(value, lists);
+  const lists = listsIn(contentOf(answer)), place = fits(stored, answer) ? stored : placeIn(answer, lists);
   if (!place) {
     return { refusal: `this tool's answer has no list of records, or an empty one (${textOf(answer)}): ask your ` +
       'agent to write a stream for it' };
   }
   [PATH, COLUMNS = null] = [place.PATH, place.COLUMNS];
-  ERRORS = ERRORS.filter(name => name !== PATH[0]);
   const { NEXT, SIGNS = [], BESIDE = null, LIMIT = null } =
     stored.NEXT && tryOut(stored.NEXT, query).isClean ? stored : settlePages(query);
-  const others = lists.filter(list => list.PATH.join('.') !== PATH.join('.'));
-  return { constants: { QUERY: query, PATH, COLUMNS, NEXT, SIGNS, BESIDE, LIMIT, ERRORS, TOOL: $TOOL },
+  const others = lists.filter(list => PATH && list.PATH.join('.') !== PATH.join('.'));
+  return { constants: { QUERY: query, PATH, COLUMNS, NEXT, SIGNS, BESIDE, LIMIT, TOOL: $TOOL },
            others: others.map(list => `${list.PATH.join('.')} (${list.count})`) };
 };
 
@@ -35,12 +34,12 @@ function storedConstants(code) {
   for (const [, name, value] of code.matchAll(/^const ([A-Z]+) = (.*);$/gm)) {
     try { found[name] = JSON.parse(value); } catch { /* what is no JSON is settled anew */ }
   }
-  return found.PATH === null ? { ...found, PATH: [] } : found;
+  return found;
 }
 
 function fits(stored, answer) {
   [PATH, COLUMNS] = [stored.PATH, stored.COLUMNS];
-  try { return PATH !== undefined && recordsIn(answer) !== null; } catch { return false; }
+  try { return PATH !== undefined && recordsIn(contentOf(answer)) !== null; } catch { return false; }
 }
 
 // ---- where the records stand
@@ -66,9 +65,10 @@ function listsIn(value, path = []) {
   });
 }
 
-// The longest list, unless the answer is a lone record.
+// The longest list, unless each text of the answer is one record.
 function placeIn(answer, lists) {
-  if (isObject(answer) && !Array.isArray(answer) && isOneRecord(answer, lists)) return { PATH: [] };
+  const isAlone = answer.content.length === 1 && isOneRecord(answer.structured, lists);
+  if ((isAlone || answer.content.length > 1) && recordsInTexts(answer)) return { PATH: null };
   return lists.reduce((longest, list) => (longest?.count >= list.count ? longest : list), null);
 }
 
@@ -76,7 +76,7 @@ function placeIn(answer, lists) {
 function isOneRecord(object, lists) {
   const isListed = word => $TOOL.toLowerCase().includes(word.toLowerCase());
   const isAnyList = name => /^(items|results?|data|records|rows|entries|list|values|nodes|hits|objects)$/i.test(name);
-  return Object.keys(object).some(name => /id$/i.test(name) && isListed(name.replace(/_?id$/i, ''))) &&
+  return Object.keys(object ?? {}).some(name => /id$/i.test(name) && isListed(name.replace(/_?id$/i, ''))) &&
     !lists.some(list => list.PATH.some(name => isAnyList(name) || isListed(name.slice(0, -1))));
 }
 
@@ -106,7 +106,7 @@ function answerTo(args) {
   calls++;
   let answer = null;
   try { answer = host.mcp.call($TOOL, args); } catch { /* it takes no such arguments */ }
-  if (!answer || !(valueAt(contentOf(answer), PATH)?.length > MOST_COMPARED)) answers.set(key, answer);
+  if (!answer || !(valueAt(contentOf(answer), PATH ?? [])?.length > MOST_COMPARED)) answers.set(key, answer);
   return answer;
 }
 
@@ -165,12 +165,12 @@ const COUNTING = /^(page|offset|skip|start|from|index)/i, ONWARD = /next|cursor|
 
 const wordsIn = name => name.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase().split(/[^a-z0-9]+/);
 
-// What may lead to the next page, first what is named so: a value of the answer, a number or, where small pages tell the
-// right way from another, the last record's id.
+// What may lead to the next page, the likeliest name first: a value of the answer, a number or, where small pages tell
+// the right way from another, the last record's id.
 function waysOn(page, isSmall) {
   const last = (isSmall && recordsIn(page).at(-1)) || {};
-  const ids = Object.keys(last).filter(name => /id$/i.test(name)).map(name => [[...PATH, -1, name], last[name]]);
-  const values = [...valuesBeside(page), ...ids]
+  const ids = Object.keys(last).filter(name => /id$/i.test(name));
+  const values = [...valuesBeside(page), ...ids.map(name => [[...(PATH ?? []), -1, name], last[name]])]
     .filter(([, value]) => isFilled(value) && !isObject(value) && value !== true);
   return Object.keys(properties).flatMap(argument => {
     const type = kindOf(argument), words = wordsIn(argument);

@@ -51,7 +51,9 @@ ToolFields::ToolFields(std::string tool, const std::vector<ToolColumn>& stored) 
 }
 
 std::size_t ToolFields::place_of_column(const std::string& name) const {
-    return std::ranges::find(fields_, name, [](const Field& field) -> auto& { return field.column.name; }) - fields_.begin();
+    return std::ranges::find(
+               fields_, name, [](const Field& field) -> auto& { return field.column.name; }) -
+           fields_.begin();
 }
 
 ToolFields::Field* ToolFields::field_of(const std::string& member) {

@@ -62,7 +62,7 @@ class ToolFields {
 
     std::string tool_;
     std::vector<Field> fields_;
-    std::unordered_map<std::string, std::size_t> places_;  // of the members among them
+    std::unordered_map<std::string, std::size_t> places_;   // of the members among them
     std::unordered_map<std::string, std::size_t> holders_;  // how many records have each
     // For each record the hashes of its values, 0 where it has none. Fields that came later may be lacking.
     std::vector<std::vector<std::size_t>> records_;

@@ -8,12 +8,13 @@ const PATH = $PATH;
 // Where each record is a list of its values: the member beside the records that names their columns.
 const COLUMNS = $COLUMNS;
 // What leads to the next page: an argument, and the place `at` which an answer has its value. Without one it is how
-// many "pages" or "records" have come, and `first` more. Null where nothing leads on.
+// many "pages" or "records" have come, and `first` more. `isTold` where SIGNS tell of the last page. Null where nothing
+// leads on.
 const NEXT = $NEXT;
 // Where an answer tells whether others follow: by a value that is there then (`more`: true) or only at the end (false),
 // or by how many "pages" or "records" the list has.
 const SIGNS = $SIGNS;
-// What else stands beside the records. Anything new may lead to further ones. Null where NEXT or SIGNS tell of them.
+// What stands beside the records. Anything new may lead to further ones. Null where that is known.
 const BESIDE = $BESIDE;
 // The argument by which the tool limits its list, where nothing tells whether others follow.
 const LIMIT = $LIMIT;
@@ -50,7 +51,7 @@ function run(ctx) {
 
 // Null after the last page.
 function nextValue(answer, records, came) {
-  if (!NEXT || (SIGNS.length > 0 && !signOfMore(answer, came))) return null;
+  if (!NEXT || (NEXT.isTold && !signOfMore(answer, came))) return null;
   if (!NEXT.at) return records.length > 0 ? NEXT.first + came[NEXT.counts] : null;
   const value = valueAt(answer, NEXT.at);
   return isFilled(value) ? ({ number: Number, string: String }[NEXT.type] ?? (same => same))(value) : null;
@@ -61,8 +62,9 @@ const signOfMore = (answer, came) => SIGNS.find(({ at, more, counts }) =>
 
 // Null when nothing suggests that the server has more records than were read.
 function reasonForMore(answer, records, came, isStuck) {
-  const sign = signOfMore(answer, came) ?? (isStuck && records.length > 0 && NEXT);
-  if (sign?.at) return `\`${sign.at.join('.')}\` tells of further records, and nothing leads to them`;
+  const sign = signOfMore(answer, came);
+  if (sign) return `\`${sign.at.join('.')}\` tells of further records, and nothing leads to them`;
+  if (isStuck && records.length > 0 && (NEXT.at || came.pages < 3)) return 'the tool gives the same page again';
   const known = new Set(BESIDE), isNew = ([at, value]) => isFilled(value) && !known.has(at.join('.'));
   const found = BESIDE && valuesBeside(answer).find(isNew);
   if (found) {

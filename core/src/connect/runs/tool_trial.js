@@ -21,8 +21,9 @@ run = ctx => {
       'agent to write a stream for it' };
   }
   [PATH, COLUMNS = null] = [place.PATH, place.COLUMNS];
-  const { NEXT, SIGNS = [], BESIDE = null, LIMIT = null } =
-    stored.NEXT && tryOut(stored.NEXT, query).isClean ? stored : settlePages(query);
+  // An empty list tells nothing of its pages.
+  const keeps = recordsIn(contentOf(answer)).length === 0 || (stored.NEXT && tryOut(stored.NEXT, query).isClean);
+  const { NEXT = null, SIGNS = [], BESIDE = [], LIMIT = null } = keeps ? stored : settlePages(query);
   const others = lists.filter(list => PATH && list.PATH.join('.') !== PATH.join('.'));
   return { constants: { QUERY: query, PATH, COLUMNS, NEXT, SIGNS, BESIDE, LIMIT, TOOL: $TOOL },
            others: others.map(list => `${list.PATH.join('.')} (${list.count})`) };
@@ -130,13 +131,16 @@ function settlePages(query) {
     if (way === next && isClean && pages > 2) break;
   }
 
-  // A page that others follow shows which signs speak of them.
+  // A page that others follow shows which signs speak of them, and so may end a list by their silence.
+  const isFollowed = isSmall || most > count + 0.5;
   const speaks = sign => { SIGNS = [sign]; return signOfMore(page, { pages: 1, records: count }) !== undefined; };
-  const signs = named.filter(sign => (!isSmall && most < count + 1) || speaks(sign))
+  const signs = named.filter(sign => !isFollowed || speaks(sign))
     .filter(({ at, counts }) => !way?.at || (!counts && at.join('.') !== way.at.join('.')));
+  const isProved = signs.length > 0 && isFollowed;
   const beside = valuesBeside(contentOf(answerTo(query))).filter(([, value]) => isFilled(value));
-  return { NEXT: way, SIGNS: signs, BESIDE: way || isTold ? null : beside.map(([at]) => at.join('.')),
-           LIMIT: way || signs.length > 0 ? null : limit?.name ?? null };
+  return { NEXT: way && { ...way, isTold: isProved }, SIGNS: signs,
+           BESIDE: way || isProved ? null : beside.map(([at]) => at.join('.')),
+           LIMIT: way || isProved || (isTold && count === 1) ? null : limit?.name ?? null };
 }
 
 // "number", "string" or another kind; undefined where any value may do.
@@ -155,8 +159,8 @@ function findLimit(query, whole) {
     const { texts, count } = tryOut(null, { ...query, [name]: few });
     const isPart = count > 0 && count < whole.count && begins(whole.texts, texts);
     // What does nothing now may do so later: a few records tell nothing, and as many as are usual may be a part.
-    const maybe = COUNTING.test(name) || usual === whole.count || (whole.count < 3 && usual > 2);
-    return isPart || maybe ? [{ name, few: isPart && count === few ? few : null }] : [];
+    const maybe = usual === whole.count || (whole.count < 3 && usual > 2) || /days|hours/i.test(name);
+    return isPart || maybe || COUNTING.test(name) ? [{ name, few: isPart && count === few ? few : null }] : [];
   });
   return limits.find(({ few }) => few) ?? limits[0];
 }
@@ -174,7 +178,10 @@ function waysOn(page, isSmall) {
     .filter(([, value]) => isFilled(value) && !isObject(value) && value !== true);
   return Object.keys(properties).flatMap(argument => {
     const type = kindOf(argument), words = wordsIn(argument);
-    const taken = values.filter(([, value]) => type !== 'number' || !Number.isNaN(Number(value))).map(([at]) => {
+    // What bears the name of another argument repeats that one.
+    const suits = ([at, value]) => (at.at(-1) === argument || !(at.at(-1) in properties)) &&
+      (type !== 'number' || !Number.isNaN(Number(value)));
+    const taken = values.filter(suits).map(([at]) => {
       const shared = wordsIn(at.join(' ')).filter(word => words.includes(word)).length;
       const isOnward = ONWARD.test(argument) && (at.includes(-1) || ONWARD.test(at));
       return [shared + isOnward / 4, { argument, at, type }];

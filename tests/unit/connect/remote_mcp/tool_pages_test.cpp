@@ -360,7 +360,7 @@ TEST_F(McpToolPages, AListThatOutgrowsItsFirstPageLosesNothing) {
 TEST_F(McpToolPages, ALongAnswerIsTriedOutToo) {
     for (int id = 0; id < 30'000; ++id) records.push_back({{"id", id}, {"note", std::string(100, 'x')}});
     remote.tools = json(R"([{"name":"list_items","inputSchema":{"properties":{"year":{"type":"integer"},)"
-                        R"("page":{"type":"integer"},"q":{"type":"string"},"cursor":{"type":"string"}}}}])");
+                        R"("month":{"type":"integer"},"q":{"type":"string"},"cursor":{"type":"string"}}}}])");
     remote.serve_structured({{"items", records}, {"total", records.size()}, {"cursor", "abc"}});
     EXPECT_EQ(members(bring_in(), {"status", "rows_written", "complete"}), R"(["ok",30000,true])");
 }

@@ -33,7 +33,9 @@ class Reading {
     // Some of the records that the script emitted, and their cursors.
     void emitted(std::span<const Record> records, const RowsResult& cursors);
 
-    // Whether all that the list had has surely come: in one answer, or as many records as the service counts.
+    bool came_in_one_answer();
+    // Whether all that the list had has come: in one answer, or as many records as the service counts. Of those, one
+    // may have joined in the moment in which another left and hid a third.
     bool is_whole();
     // Whether a list can have hidden a record that has not changed since. One that is read on from its last record, or
     // by the service's own cursor, hides at most what is changing just now, and a later cursor finds that.

@@ -187,7 +187,9 @@ class Stream {
             read(service, since, *reading);
         }
         if (reading->came_again() > 0 && !trusts_) return false;
-        const int missing_since = trusts_ || reading->is_whole() ? run_ : last_whole_;
+        const bool moves_on = habits_.progress == Progress::watermark;
+        const bool is_proved = moves_on ? reading->came_in_one_answer() : reading->is_whole();
+        const int missing_since = trusts_ || is_proved ? run_ : last_whole_;
         bool is_read_again = reading->may_have_skipped() && !trusts_;
         if (!since && !has_state) {
             is_read_again |= missing_since == 0 && has_missing_rows();

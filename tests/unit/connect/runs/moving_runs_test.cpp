@@ -266,12 +266,16 @@ TEST_F(MovingRuns, ReadFromTheStartWhereTheLastRecordDoesNotComeAgain) {
     const auto read = [&] { return run({{"advance", true}}); };
     EXPECT_EQ(members(read(), {"status", "http_calls"}), R"(["ok",4])");
     remove(8);
-    EXPECT_EQ(members(read(), {"status", "http_calls", "readings"}), R"(["ok",5,2])") << "the last record is gone";
-    EXPECT_EQ(members(read(), {"status", "http_calls", "readings"}), R"(["ok",2,null])");
+    for (const char* calls : {R"(["ok",5])", R"(["ok",2])"})
+        EXPECT_EQ(members(read(), {"status", "http_calls"}), calls);
+    const auto listed = std::exchange(items, {});
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(members(read(), {"status", "http_calls"}), R"(["ok",2])");
+    EXPECT_EQ(live(), "0 1 2 3 4 5 6 7 8") << "the key may see none any more";
+    items = listed;
 
     std::string code = kPages;
     prepare(code.replace(code.find("ctx.cursor"), 10, "ctx.cursor && '>=' + ctx.cursor"), kIncremental);
-    read();
+    for (int i = 0; i < 2; ++i) read();
     items.push_back({9, "2024-01-01T12:00:00Z"});
     const auto answer = read();
     EXPECT_EQ(member(answer, "status"), "partial") << answer;

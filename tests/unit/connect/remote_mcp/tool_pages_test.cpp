@@ -265,6 +265,16 @@ const ListingTool kTools[] = {
          if (arguments.count("parent_id") > 0) return structured({{"count", 1}, {"data", {{{"id", 1000}}}}});
          return structured({{"count", records.size()}, {"data", arguments.has("year") ? Json::array() : records}});
      }},
+    {"a flag that tells of something else", R"({"page":{"type":"integer"}})",
+     [](const Json& records, JsonView arguments) {
+         return structured({{"truncated", false}, {"data", page(records, (arguments.count("page", 1) - 1) * 25, 25)}});
+     }},
+    {"such a flag beside a cursor", R"({"cursor":{"type":"string"}})",
+     [](const Json& records, JsonView arguments) {
+         const auto found = by_cursor(records, arguments, "cursor", nullptr, 25);
+         return structured(
+             with_member_if(found.more, "cursor", next_of(found), {{"truncated", false}, {"data", found.records}}));
+     }},
     {"advice in words", R"({"limit":{"type":"integer","default":500}})",
      [](const Json& records, JsonView arguments) {
          const auto found = by_offset(records, arguments, "-", "limit", 500);

@@ -22,7 +22,8 @@ run = ctx => {
   }
   [PATH, COLUMNS = null] = [place.PATH, place.COLUMNS];
   // An empty list tells nothing of its pages.
-  const keeps = recordsIn(contentOf(answer)).length === 0 || (stored.NEXT && tryOut(stored.NEXT, query).isClean);
+  const keeps = recordsIn(contentOf(answer)).length === 0 ||
+    (stored.NEXT && tryOut(stored.NEXT, query, stored.SIGNS).isClean);
   const { NEXT = null, SIGNS = [], BESIDE = [], LIMIT = null } = keeps ? stored : settlePages(query);
   const others = lists.filter(list => PATH && list.PATH.join('.') !== PATH.join('.'));
   return { constants: { QUERY: query, PATH, COLUMNS, NEXT, SIGNS, BESIDE, LIMIT, TOOL: $TOOL },
@@ -85,8 +86,8 @@ function isOneRecord(object, lists) {
 
 // The first pages that a run would read, with some of their records as texts. `isClean` where it would go on, or comes
 // to the end, and `isOver` where that is an empty page.
-function tryOut(next, query) {
-  [NEXT, QUERY, SIGNS, BESIDE, LIMIT] = [next, query, [], null, null];
+function tryOut(next, query, signs = []) {
+  [NEXT, QUERY, SIGNS, BESIDE, LIMIT] = [next, query, signs, null, null];
   const found = { texts: [], count: 0, pages: 0, isClean: true, isOver: false };
   const emit = records => {
     found.count += records.length;

@@ -35,7 +35,7 @@ std::string with_constants(const Json& constants) {
 std::string trial_code() {
     const std::string_view stream = embedded::tool_stream_code;
     return fmt::format("let $TOOL, QUERY, PATH, COLUMNS, NEXT, SIGNS, BESIDE, LIMIT;\n{}\n{}",
-                       stream.substr(stream.find("const ERRORS")), embedded::tool_trial_code);
+                       stream.substr(stream.find("function run(")), embedded::tool_trial_code);
 }
 
 }  // namespace

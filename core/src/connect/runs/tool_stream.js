@@ -5,73 +5,61 @@
 const QUERY = $QUERY;
 // The members that lead to the list of records in an answer; null where each text of the answer is one record.
 const PATH = $PATH;
-// Where each record is a list of its values: the member beside the records that names their columns.
+// Where each record is a list of its values: the member beside the records that names their columns. Else null.
 const COLUMNS = $COLUMNS;
-// What leads to the next page: an argument, and the place `at` which an answer has its value. Without one it is how
-// many "pages" or "records" have come, and `first` more. `isTold` where SIGNS tell of the last page. Null where nothing
-// leads on.
+// The `argument` that leads to the next page. Its value stands in the answer, `at` these members (-1 is the last
+// record), or it is `first` and how many "pages" or "records" have come. Null where nothing leads on.
 const NEXT = $NEXT;
-// Where an answer tells whether others follow: by a value that is there then (`more`: true) or only at the end (false),
-// or by how many "pages" or "records" the list has.
+// Members of an answer that tell whether other records follow. They do where the member has a value and `more` is true,
+// where it has none and `more` is false, or where it is another number than that of the "pages" or "records" so far.
 const SIGNS = $SIGNS;
-// What stands beside the records. Anything new may lead to further ones. Null where that is known.
+// What usually stands beside the records. Anything else may be an error, or lead to further records.
 const BESIDE = $BESIDE;
-// The argument by which the tool limits its list, where nothing tells whether others follow.
+// An argument by which the tool may leave out records, such as a limit or a number of days. Rows that a run does not
+// bring count as deleted only where this is null.
 const LIMIT = $LIMIT;
-// Members of an answer that tell of records which the tool could not read.
-const ERRORS = ["error", "errors"];
 
 function run(ctx) {
   const came = { pages: 0, records: 0 };
-  for (let args = QUERY, before; ;) {
-    const answer = ctx.mcp.call($TOOL, args);
-    if (answer.isError) throw new Error(`the tool answered an error: ${textOf(answer)}`);
-    const value = contentOf(answer), records = recordsIn(value);
-    if (tellsOfError(value)) ctx.moreRecords(`an answer tells of an error beside its records: ${textOf(answer)}`);
+  if (LIMIT) ctx.moreRecords(`the tool may leave out records by its argument '${LIMIT}'`);
+  for (let args = QUERY, before, isTold; args;) {
+    const answer = ctx.mcp.call($TOOL, args), value = answer.isError ? null : contentOf(answer);
+    const records = answer.isError ? null : recordsIn(value);
+    const page = JSON.stringify([records?.length, records?.[0], records?.at(-1)]), isRepeated = page === before;
+    // Behind the last page some servers give an error, a sentence or that page again.
+    if (isTold && (!records || isRepeated)) return;
+    if (answer.isError && !(came.pages > 0 && NEXT.counts)) {
+      throw new Error(`the tool answered an error: ${textOf(answer)}`);
+    }
     if (!records) return ctx.moreRecords(`an answer held no list of records: ${textOf(answer)}`);
+    if (isRepeated && records.length > 0) return ctx.moreRecords('the tool gives the same page again');
+    ctx.emit(records);
+    came.pages += records.length > 0 || came.pages === 0;
+    came.records += records.length;
 
-    // Some tools give their last page again and again.
-    const page = JSON.stringify([records.length, records[0], records.at(-1)]);
-    const isRepeated = records.length > 0 && page === before;
-    before = page;
-    came.pages++;
-    if (!isRepeated) {
-      ctx.emit(records);
-      came.records += records.length;
+    const other = valuesBeside(value).find(([at, item]) => isFilled(item) && !BESIDE.includes(at.join('.')));
+    if (other) {
+      ctx.moreRecords(`\`${other[0].join('.')}\` is new beside the records: ${JSON.stringify(other[1]).slice(0, 200)}. ` +
+        'If it leads to further ones, bring the tool in again');
     }
-
-    const next = nextValue(value, records, came), isStuck = isRepeated || next === args[NEXT?.argument];
-    if (next === null || isStuck) {
-      const reason = reasonForMore(value, records, came, isStuck);
-      return reason ? ctx.moreRecords(reason) : undefined;
-    }
-    args = { ...QUERY, [NEXT.argument]: next };
+    const sign = SIGNS.find(item => tellsOfMore(item, value, came)), next = nextValue(value, records, came);
+    const isLast = next === null || (records.length === 0 && next === args[NEXT.argument]);
+    if (isLast && sign) ctx.moreRecords(`\`${sign.at.join('.')}\` tells of further records, and nothing leads to them`);
+    [before, isTold] = [page, SIGNS.length > 0 && !sign];
+    args = isLast ? null : { ...QUERY, [NEXT.argument]: next };
   }
 }
 
 // Null after the last page.
 function nextValue(answer, records, came) {
-  if (!NEXT || (NEXT.isTold && !signOfMore(answer, came))) return null;
-  if (!NEXT.at) return records.length > 0 ? NEXT.first + came[NEXT.counts] : null;
-  const value = valueAt(answer, NEXT.at);
+  const counted = NEXT?.counts && records.length > 0 ? NEXT.first + came[NEXT.counts] : null;
+  const value = NEXT?.at ? valueAt(answer, NEXT.at) : counted;
   return isFilled(value) ? ({ number: Number, string: String }[NEXT.type] ?? (same => same))(value) : null;
 }
 
-const signOfMore = (answer, came) => SIGNS.find(({ at, more, counts }) =>
-  (counts ? Number(valueAt(answer, at)) > came[counts] : isFilled(valueAt(answer, at)) === more));
-
-// Null when nothing suggests that the server has more records than were read.
-function reasonForMore(answer, records, came, isStuck) {
-  const sign = signOfMore(answer, came);
-  if (sign) return `\`${sign.at.join('.')}\` tells of further records, and nothing leads to them`;
-  if (isStuck && records.length > 0 && (NEXT.at || came.pages < 3)) return 'the tool gives the same page again';
-  const known = new Set(BESIDE), isNew = ([at, value]) => isFilled(value) && !known.has(at.join('.'));
-  const found = BESIDE && valuesBeside(answer).find(isNew);
-  if (found) {
-    return `\`${found[0].join('.')}\` stands beside the records, and did not when the tool was brought in. It may ` +
-      'lead to further ones: bring the tool in again';
-  }
-  return LIMIT && records.length > 0 ? `the tool limits its list by its argument '${LIMIT}'` : null;
+function tellsOfMore({ at, more, counts }, answer, came) {
+  const value = valueAt(answer, at);
+  return counts ? isFilled(value) && Number(value) !== came[counts] : isFilled(value) === more;
 }
 
 // Absent where not each text of the answer is a record. The first one passes for the whole answer then.
@@ -95,13 +83,10 @@ function recordsIn(answer) {
     const named = row => Object.fromEntries(columns.map((column, i) => [column?.name ?? column, row[i]]));
     return columns ? seen.map(named) : seen;
   }
-  const others = JSON.stringify(answer, (name, value) => (ERRORS.includes(name) ? null : value));
-  if (!/\[\s*\{/.test(others)) return null;
+  if (!valuesBeside(answer).some(([, item]) => Array.isArray(item) && isObject(item[0]))) return null;
   throw new Error(`the answer has lists, but none at ${PATH?.join('.') || 'the place'} where the records stood when ` +
     'the tool was brought in: if they stand elsewhere now, bring it in again');
 }
-
-const tellsOfError = answer => ERRORS.some(name => name !== PATH?.[0] && isFilled(valueAt(answer, [name])));
 
 const isObject = value => typeof value === 'object' && value !== null;
 
@@ -114,13 +99,13 @@ function opened(value) {
   try { return JSON.parse(value); } catch { return value; }
 }
 
-// -1 leads to the last record.
 const valueAt = (answer, path) =>
-  path.reduce((value, name) => opened(name === -1 ? value?.at?.(-1) : value?.[name]), answer);
+  path.reduce((value, name) => opened(name === -1 ? value?.at?.(-1) : value?.[name]), opened(answer));
 
 // What stands beside the records, each value with the members that lead to it.
 function valuesBeside(value, at = []) {
-  const found = at.join('.') === (PATH ?? []).join('.') ? null : opened(value);
+  const found = opened(value);
+  if (Array.isArray(found) && at.join('.') === (PATH ?? []).join('.')) return [];
   if (!isObject(found) || Array.isArray(found)) return [[at, found]];
   return Object.keys(found).flatMap(name => valuesBeside(found[name], [...at, name]));
 }

@@ -20,13 +20,13 @@ run = ctx => {
     return { refusal: `this tool's answer has no list of records, or an empty one (${textOf(answer)}): ask your ` +
       'agent to write a stream for it' };
   }
-  [PATH, COLUMNS = null] = [place.PATH, place.COLUMNS];
+  [PATH, COLUMNS] = [place.PATH, place.COLUMNS ?? null];
   // An empty list tells nothing of its pages.
-  const keeps = recordsIn(contentOf(answer)).length === 0 ||
-    (stored.NEXT && tryOut(stored.NEXT, query, stored.SIGNS).isClean);
-  const { NEXT = null, SIGNS = [], BESIDE = [], LIMIT = null } = keeps ? stored : settlePages(query);
+  const isEmpty = recordsIn(contentOf(answer)).length === 0, keeps = stored.BESIDE && (isEmpty || isKept(stored));
+  const pages = keeps ? stored : settlePages(query);
   const others = lists.filter(list => PATH && list.PATH.join('.') !== PATH.join('.'));
-  return { constants: { QUERY: query, PATH, COLUMNS, NEXT, SIGNS, BESIDE, LIMIT, TOOL: $TOOL },
+  return { constants: { QUERY: query, PATH, COLUMNS, NEXT: pages.NEXT, SIGNS: pages.SIGNS, BESIDE: pages.BESIDE,
+                        LIMIT: pages.LIMIT, TOOL: $TOOL },
            others: others.map(list => `${list.PATH.join('.')} (${list.count})`) };
 };
 
@@ -84,20 +84,28 @@ function isOneRecord(object, lists) {
 
 // ---- how its pages go on
 
-// The first pages that a run would read, with some of their records as texts. `isClean` where it would go on, or comes
-// to the end, and `isOver` where that is an empty page.
-function tryOut(next, query, signs = []) {
-  [NEXT, QUERY, SIGNS, BESIDE, LIMIT] = [next, query, signs, null, null];
-  const found = { texts: [], count: 0, pages: 0, isClean: true, isOver: false };
+// Whether a run would read the first pages by these constants without a doubt.
+const isKept = ({ NEXT: next, QUERY: query, SIGNS: signs, BESIDE: beside, LIMIT: limit }) =>
+  next !== null && limit === null && tryOut(next, query, signs, beside).isClean;
+
+// The first pages that a run would read: some of their records as texts, and what stands beside them. `isOver` where an
+// empty page ends them.
+function tryOut(next, query, signs = [], beside = null) {
+  [NEXT, QUERY, SIGNS, LIMIT, BESIDE] = [next, query, signs, null, beside ?? { includes: () => true }];
+  const found = { texts: [], count: 0, pages: [], isClean: true, isOver: false };
   const emit = records => {
     found.count += records.length;
     found.isOver = records.length === 0;
     found.texts.push(...records.slice(0, MOST_COMPARED).map(record => JSON.stringify(record)));
   };
-  const mcp = { call: (tool, args) => (++found.pages > MOST_PAGES ? null : answerTo(args)) };
+  const call = (tool, args) => {
+    const answer = found.pages.length < MOST_PAGES ? answerTo(args) : null;
+    found.pages.push(answer && contentOf(answer));
+    return answer;
+  };
   try {
-    read({ mcp, emit, moreRecords: () => { found.isClean = false; } });
-  } catch { found.isClean = found.pages > MOST_PAGES; }
+    read({ mcp: { call }, emit, moreRecords: () => { found.isClean = false; } });
+  } catch { found.isClean &&= found.pages.length > MOST_PAGES; }
   return found;
 }
 
@@ -115,33 +123,28 @@ function answerTo(args) {
 const begins = (whole, part) => part.every((text, i) => i >= whole.length || text === whole[i]);
 
 function settlePages(query) {
-  const whole = tryOut(null, query), limit = findLimit(query, whole);
+  const whole = tryOut(null, query), limits = findLimits(query, whole), size = limits.find(({ few }) => few);
   // Small pages show the way on where a usual one has all records, and whether it passes over any.
-  const small = limit?.few ? { ...query, [limit.name]: limit.few } : query, isSmall = small !== query;
-  const page = contentOf(answerTo(small)), { count } = tryOut(null, small);
-  const named = valuesBeside(page).flatMap(signsIn), isTold = named.some(({ counts }) => !counts);
+  const small = size ? { ...query, [size.name]: size.few } : query, first = tryOut(null, small), [page] = first.pages;
+  // A filter that the answer repeats may bring others too, but some again. An error may stand behind the last page.
+  const pagesBy = next => {
+    const read = tryOut(next, small), isInOrder = begins(whole.texts, read.texts);
+    return isInOrder && new Set(read.texts).size === read.texts.length && (read.isClean || next.counts) ? read : first;
+  };
+  const ways = waysOn(page, small), more = ways.find(([, next]) => pagesBy(next).count > first.count);
+  // Where nothing brings further records, an empty page shows what would.
+  const [, way = null] = more ?? ways.find(([likeness, next]) =>
+    !size && likeness >= 0.5 && isOnward(next.argument) && pagesBy(next).isOver) ?? [];
+  const read = tryOut(way, small), isFollowed = read.count > first.count;
 
-  let way = null, most = count;
-  for (const [likeness, next] of waysOn(page, isSmall)) {
-    if (next.argument in small) continue;
-    const { texts, count: all, pages, isClean, isOver } = tryOut(next, small), length = all + isClean / 2;
-    // A filter or a limit that the answer repeats may bring others too, but not all, or some again.
-    const isInOrder = begins(whole.texts, texts) && new Set(texts).size === texts.length;
-    const leads = all > count || (isOver && (next.counts || (likeness >= 1 && !isTold)));
-    if (isInOrder && leads && length > most) [way, most] = [next, length];
-    if (way === next && isClean && pages > 2) break;
-  }
-
-  // A page that others follow shows which signs speak of them, and so may end a list by their silence.
-  const isFollowed = isSmall || most > count + 0.5;
-  const speaks = sign => { SIGNS = [sign]; return signOfMore(page, { pages: 1, records: count }) !== undefined; };
-  const signs = named.filter(sign => !isFollowed || speaks(sign))
-    .filter(({ at, counts }) => !way?.at || (!counts && at.join('.') !== way.at.join('.')));
-  const isProved = signs.length > 0 && isFollowed;
-  const beside = valuesBeside(contentOf(answerTo(query))).filter(([, value]) => isFilled(value));
-  return { NEXT: way && { ...way, isTold: isProved }, SIGNS: signs,
-           BESIDE: way || isProved ? null : beside.map(([at]) => at.join('.')),
-           LIMIT: way || isProved || (isTold && count === 1) ? null : limit?.name ?? null };
+  // A page that others follow shows which signs speak of them.
+  const speaks = sign => tellsOfMore(sign, page, { pages: 1, records: first.count });
+  const named = valuesBeside(page).flatMap(signsIn), proved = size || isFollowed ? named.filter(speaks) : [];
+  const limit = limits.find(({ name, few }) => name !== way?.argument && !(few && (isFollowed || proved.length > 0)));
+  const beside = (way ? [...whole.pages, ...read.pages] : whole.pages).flatMap(answer => (answer ? valuesBeside(answer) : []))
+    .filter(([at, value]) => (way || isFilled(value)) && !/error/i.test(at)).map(([at]) => at.join('.'));
+  return { NEXT: way, SIGNS: way || proved.length > 0 ? proved : named, BESIDE: [...new Set(beside)],
+           LIMIT: limit?.name ?? null };
 }
 
 // "number", "string" or another kind; undefined where any value may do.
@@ -151,49 +154,52 @@ function kindOf(argument) {
   return (kind ?? (usual == null ? undefined : typeof usual))?.replace('integer', 'number');
 }
 
-const takesNumbers = argument => ['number', undefined].includes(kindOf(argument));
+const typed = (argument, value) => (kindOf(argument) === 'string' ? String(value) : value);
 
-// The argument by which the tool gives `few` records, or may give fewer than all.
-function findLimit(query, whole) {
-  const limits = Object.keys(properties).filter(name => takesNumbers(name) && !(name in query)).flatMap(name => {
-    const { minimum = 1, default: usual } = properties[name], few = Math.max(Math.min(2, whole.count - 1), minimum);
-    const { texts, count } = tryOut(null, { ...query, [name]: few });
-    const isPart = count > 0 && count < whole.count && begins(whole.texts, texts);
-    // What does nothing now may do so later: a few records tell nothing, and as many as are usual may be a part.
-    const maybe = usual === whole.count || (whole.count < 3 && usual > 2) || /days|hours/i.test(name);
-    return isPart || maybe || COUNTING.test(name) ? [{ name, few: isPart && count === few ? few : null }] : [];
+// The arguments by which the tool may leave out records: a small number brings the beginning of the list, or a large one
+// as many. The size of a page brings exactly so `few`.
+function findLimits(query, whole) {
+  const mayLimit = name => !(name in query) && (takesNumbers(name) || isCounting(name));
+  return Object.keys(properties).filter(mayLimit).flatMap(name => {
+    const { minimum = 1, maximum = 10000 } = properties[name], few = Math.max(Math.min(2, whole.count - 1), minimum);
+    const [small, large] = [few, maximum].map(value => tryOut(null, { ...query, [name]: typed(name, value) }));
+    const isPart = small.count > 0 && begins(whole.texts, small.texts);
+    return isPart || large.count >= whole.count || isCounting(name)
+      ? [{ name, few: isPart && small.count === few && few < whole.count ? few : null }] : [];
   });
-  return limits.find(({ few }) => few) ?? limits[0];
 }
 
-const COUNTING = /^(page|offset|skip|start|from|index)/i, ONWARD = /next|cursor|token|after|before|marker/i;
+const takesNumbers = name => ['number', undefined].includes(kindOf(name));
+const isCounting = name => /^(p$|page|offset|skip|start_?(at|index)?$)(?!.*(token|cursor))/i.test(name) ||
+  (takesNumbers(name) && /^(from|index)/i.test(name));
+const ONWARD = /next|cursor|token|after|before|marker/i;
+const isOnward = name => isCounting(name) || ONWARD.test(name);
 
 const wordsIn = name => name.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase().split(/[^a-z0-9]+/);
 
-// What may lead to the next page, the likeliest name first: a value of the answer, a number or, where small pages tell
-// the right way from another, the last record's id.
-function waysOn(page, isSmall) {
-  const last = (isSmall && recordsIn(page).at(-1)) || {};
-  const ids = Object.keys(last).filter(name => /id$/i.test(name));
-  const values = [...valuesBeside(page), ...ids.map(name => [[...(PATH ?? []), -1, name], last[name]])]
-    .filter(([, value]) => isFilled(value) && !isObject(value) && value !== true);
-  return Object.keys(properties).flatMap(argument => {
+// What may lead to the next page, the likeliest by its name first: a value of the answer, the last record's id, or a
+// number.
+function waysOn(page, query) {
+  const last = recordsIn(page).at(-1) ?? {}, ids = Object.keys(last).filter(name => /id$/i.test(name));
+  // What bears the name of another argument repeats that one.
+  const beside = argument => valuesBeside(page).filter(([at]) => at.at(-1) === argument || !(at.at(-1) in properties));
+  const lastIds = ids.map(name => [[...(PATH ?? []), -1, name], last[name]]);
+  return Object.keys(properties).filter(argument => !(argument in query)).flatMap(argument => {
     const type = kindOf(argument), words = wordsIn(argument);
-    // What bears the name of another argument repeats that one.
-    const suits = ([at, value]) => (at.at(-1) === argument || !(at.at(-1) in properties)) &&
+    const suits = ([, value]) => isFilled(value) && !isObject(value) && value !== true &&
       (type !== 'number' || !Number.isNaN(Number(value)));
-    const taken = values.filter(suits).map(([at]) => {
+    const taken = [...beside(argument), ...(isCounting(argument) ? [] : lastIds)].filter(suits).map(([at]) => {
       const shared = wordsIn(at.join(' ')).filter(word => words.includes(word)).length;
-      const isOnward = ONWARD.test(argument) && (at.includes(-1) || ONWARD.test(at));
-      return [shared + isOnward / 4, { argument, at, type }];
+      const isNamed = isOnward(argument) && (at.includes(-1) || ONWARD.test(at));
+      return [shared + isNamed / 2 - /prev|before|start|first/i.test(at) / 4, { argument, at, type }];
     });
-    const counted = (words.includes('page') ? ['pages', 'records'] : ['records', 'pages']).flatMap(counts =>
-      [0, 1].map(first => [COUNTING.test(argument) / 2, { argument, counts, first }]));
-    return takesNumbers(argument) ? [...taken, ...counted] : taken;
-  }).filter(([likeness]) => likeness > 0).sort(([a], [b]) => b - a);
+    const counted = (/^p/i.test(argument) ? ['pages', 'records'] : ['records', 'pages']).flatMap(counts =>
+      [0, 1].map(first => [0.5, { argument, counts, first, type }]));
+    return isCounting(argument) ? [...taken, ...counted] : taken;
+  }).sort(([a], [b]) => b - a);
 }
 
-// Whether the name of a value says that it tells of further records.
+// What its name says of a value beside the records: whether it tells of further ones.
 function signsIn([at, value]) {
   const name = wordsIn(at.join(' ')).join('_');
   if (/^(true|false)$/i.test(value)) {
@@ -202,7 +208,7 @@ function signsIn([at, value]) {
   }
   if (!isObject(value) && Number.isInteger(Number(value))) {
     if (/(total|num)_pages|page_count|last_page$|(^|_)pages$/.test(name)) return [{ at, counts: 'pages' }];
-    if (/(^|_)(total|count|found)(_(items|records|results|value))?$/.test(name)) return [{ at, counts: 'records' }];
+    if (/(^|_)total(_(count|items|records|results|value))?$|^(count|found)$/.test(name)) return [{ at, counts: 'records' }];
   }
   return /(^|_)next(_(page|cursor|token|link|url|offset|marker|after))*$/.test(name) ? [{ at, more: true }] : [];
 }

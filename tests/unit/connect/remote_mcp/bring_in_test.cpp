@@ -59,16 +59,16 @@ const Listing kListings[] = {
     {"pages by a token", R"({"pageToken":null,"pageSize":3})",
      [](const Json& records, JsonView arguments) {
          const auto from = parse_integer(arguments.text("pageToken")).value_or(0);
-         Json answer = {{"items", slice(records, from, kPage)}};
-         if (from + kPage < std::ssize(records)) answer["nextPageToken"] = std::to_string(from + kPage);
+         const auto end = from + arguments.count("pageSize", kPage);
+         Json answer = {{"items", slice(records, from, end - from)}};
+         if (end < std::ssize(records)) answer["nextPageToken"] = std::to_string(end);
          return structured(answer);
      }},
     {"pages by a cursor in an object", R"({"cursor":null,"limit":3})",
      [](const Json& records, JsonView arguments) {
-         const auto from = arguments.count("cursor", 0);
-         const bool more = from + kPage < std::ssize(records);
-         return structured({{"items", slice(records, from, kPage)},
-                            {"pagination", {{"next_cursor", more ? Json(from + kPage) : Json()}}}});
+         const auto from = arguments.count("cursor", 0), end = from + arguments.count("limit", kPage);
+         return structured({{"items", slice(records, from, end - from)},
+                            {"pagination", {{"next_cursor", end < std::ssize(records) ? Json(end) : Json()}}}});
      }},
     {"numbered pages whose first number is not told", R"({"page":null})",
      [](const Json& records, JsonView arguments) {
@@ -77,13 +77,14 @@ const Listing kListings[] = {
      }},
     {"a connection with edges", R"({"first":3,"after":null})",
      [](const Json& records, JsonView arguments) {
-         const auto end = parse_integer(arguments.text("after")).value_or(0) + kPage;
+         const auto from = parse_integer(arguments.text("after")).value_or(0);
+         const auto end = from + arguments.count("first", kPage);
          const Json page = {{"hasNextPage", end < std::ssize(records)}, {"endCursor", std::to_string(end)}};
-         return structured({{"people", {{"nodes", slice(records, end - kPage, kPage)}, {"pageInfo", page}}}});
+         return structured({{"people", {{"nodes", slice(records, from, end - from)}, {"pageInfo", page}}}});
      }},
     {"an offset and no word of the end", R"({"limit":3,"offset":0})",
      [](const Json& records, JsonView arguments) {
-         return structured({{"items", slice(records, arguments.count("offset", 0), kPage)}});
+         return structured({{"items", slice(records, arguments.count("offset", 0), arguments.count("limit", kPage))}});
      }},
     {"a limit alone", R"({"limit":50})",
      [](const Json& records, JsonView arguments) {
@@ -228,7 +229,7 @@ TEST_F(McpBringIn, TheKeyIsJudgedByEverythingThatWasRead) {
     for (int i = 0; i < 60; ++i) records.push_back({{"customer_id", i % 40}, {"note", fmt::format("n{}", i)}});
     describe("list_orders", {{"offset", 0}, {"limit", 10}});
     remote.tool_result = [&](const Json& arguments) {
-        return structured({{"orders", slice(records, arguments.value("offset", 0), 10)}});
+        return structured({{"orders", slice(records, arguments.value("offset", 0), arguments.value("limit", 10))}});
     };
     const Json brought = bring_in({{"tool", "list_orders"}});
     EXPECT_EQ(members(brought, {"status", "rows_written", "key", "note"}), R"(["ok",60,"note",null])");
@@ -254,7 +255,7 @@ TEST_F(McpBringIn, EveryFieldHasItsColumnWhereverItFirstAppears) {
     records[16]["owner"] = {{"name", "Ann"}};
     describe("list_items", {{"offset", 0}, {"limit", kPage}});
     remote.tool_result = [&](const Json& arguments) {
-        return structured({{"items", slice(records, arguments.value("offset", 0), kPage)}});
+        return structured({{"items", slice(records, arguments.value("offset", 0), arguments.value("limit", kPage))}});
     };
     const auto columns = [&] { return members(bring_in(), {"status", "rows_written", "columns", "note"}); };
     EXPECT_EQ(columns(), R"(["ok",20,["id","owner","due"],null])");
@@ -484,7 +485,7 @@ TEST_F(McpBringIn, TheKeyIsAFieldThatEveryRecordHas) {
         records.push_back({{"id", i < 15 ? Json(i) : Json()}, {"uuid", fmt::format("u{}", i)}});
     describe("list_items", {{"offset", 0}, {"limit", kPage}});
     remote.tool_result = [&](const Json& arguments) {
-        return structured({{"items", slice(records, arguments.value("offset", 0), kPage)}});
+        return structured({{"items", slice(records, arguments.value("offset", 0), arguments.value("limit", kPage))}});
     };
     EXPECT_EQ(members(bring_in(), {"status", "rows_written", "key"}), R"(["ok",20,"uuid"])");
     EXPECT_EQ(rows("SELECT count(*), count(_deleted_at) FROM mcp_s127_0_0_1_list_items"), "20,0");
@@ -498,7 +499,7 @@ TEST_F(McpBringIn, WhatHasNoRoomForAColumnStaysInTheWholeRecord) {
     }
     describe("list_items", {{"offset", 0}, {"limit", kPage}});
     remote.tool_result = [&](const Json& arguments) {
-        return structured({{"items", slice(records, arguments.value("offset", 0), kPage)}});
+        return structured({{"items", slice(records, arguments.value("offset", 0), arguments.value("limit", kPage))}});
     };
     const Json brought = bring_in();
     EXPECT_EQ(members(brought, {"status", "rows_written", "note"}),
@@ -694,7 +695,7 @@ TEST_F(McpBringIn, NamesFromTheServerAreDataInTheGeneratedCode) {
 
 TEST_F(McpBringIn, AFailedDryRunKeepsTheStreamAndWritesNothing) {
     remote.tool_result = [calls = 0](const Json&) mutable {
-        return Json{{"structuredContent", {{{"id", 1}}}}, {"isError", ++calls == 3}};
+        return Json{{"structuredContent", {{{"id", 1}}}}, {"isError", ++calls == 4}};
     };
     EXPECT_THAT(members(bring_in(), {"status", "step", "error"}),
                 testing::MatchesRegex(R"(\["failed","dry run",.*the tool answered an error.*)"));

@@ -371,7 +371,10 @@ TEST_F(McpToolPages, ALongAnswerIsTriedOutToo) {
     for (int id = 0; id < 30'000; ++id) records.push_back({{"id", id}, {"note", std::string(100, 'x')}});
     remote.tools = json(R"([{"name":"list_items","inputSchema":{"properties":{"year":{"type":"integer"},)"
                         R"("month":{"type":"integer"},"q":{"type":"string"},"cursor":{"type":"string"}}}}])");
-    remote.serve_structured({{"items", records}, {"total", records.size()}, {"cursor", "abc"}});
+    remote.tool_result = [&](const Json& arguments) {
+        const bool is_whole = !arguments.contains("year") && !arguments.contains("month");
+        return structured({{"items", is_whole ? records : Json::array()}, {"total", 30'000}, {"cursor", "abc"}});
+    };
     EXPECT_EQ(members(bring_in(), {"status", "rows_written", "complete"}), R"(["ok",30000,true])");
 }
 

@@ -13,14 +13,14 @@ const NEXT = $NEXT;
 // Members of an answer that tell whether other records follow. They do where the member has a value and `more` is true,
 // where it has none and `more` is false, or where it is another number than that of the "pages" or "records" so far.
 const SIGNS = $SIGNS;
-// What usually stands beside the records. Anything else may be an error, or lead to further records.
+// What usually stands beside the records. Anything else may be an error, or lead to further ones. Null lets all pass.
 const BESIDE = $BESIDE;
 // An argument by which the tool may leave out records, such as a limit or a number of days. Rows that a run does not
 // bring count as deleted only where this is null.
 const LIMIT = $LIMIT;
 
 function run(ctx) {
-  const came = { pages: 0, records: 0 };
+  const came = { pages: 0, records: 0 }, known = BESIDE && new Set(BESIDE);
   if (LIMIT) ctx.moreRecords(`the tool may leave out records by its argument '${LIMIT}'`);
   for (let args = QUERY, before, isTold; args;) {
     const answer = ctx.mcp.call($TOOL, args), value = answer.isError ? null : contentOf(answer);
@@ -37,7 +37,7 @@ function run(ctx) {
     came.pages += records.length > 0 || came.pages === 0;
     came.records += records.length;
 
-    const other = valuesBeside(value).find(([at, item]) => isFilled(item) && !BESIDE.includes(at.join('.')));
+    const other = known && valuesBeside(value).find(([at, item]) => isFilled(item) && !known.has(at.join('.')));
     if (other) {
       ctx.moreRecords(`\`${other[0].join('.')}\` is new beside the records: ${JSON.stringify(other[1]).slice(0, 200)}. ` +
         'If it leads to further ones, bring the tool in again');
@@ -54,8 +54,10 @@ function run(ctx) {
 function nextValue(answer, records, came) {
   const counted = NEXT?.counts && records.length > 0 ? NEXT.first + came[NEXT.counts] : null;
   const value = NEXT?.at ? valueAt(answer, NEXT.at) : counted;
-  return isFilled(value) ? ({ number: Number, string: String }[NEXT.type] ?? (same => same))(value) : null;
+  return isFilled(value) ? typed(value, NEXT.type) : null;
 }
+
+const typed = (value, type) => ({ number: Number, string: String }[type] ?? (same => same))(value);
 
 function tellsOfMore({ at, more, counts }, answer, came) {
   const value = valueAt(answer, at);

@@ -1,5 +1,6 @@
 // Tries out how a remote tool gives its records, and hands over the constants for its stream. The stream's own code
-// stands above, with its constants as variables, so that a trial reads as a run will.
+// stands above, with its constants as variables, so that a trial reads as a run will. What a thing is called decides
+// only what is tried first, and what makes a run doubt that it has read the whole list.
 
 const MOST_CALLS = 40, MOST_PAGES = 4, MOST_COMPARED = 100;
 
@@ -21,12 +22,9 @@ run = ctx => {
       'agent to write a stream for it' };
   }
   [PATH, COLUMNS] = [place.PATH, place.COLUMNS ?? null];
-  // An empty list tells nothing of its pages.
-  const isEmpty = recordsIn(contentOf(answer)).length === 0, keeps = stored.BESIDE && (isEmpty || isKept(stored));
-  const pages = keeps ? stored : settlePages(query);
+  const { NEXT, SIGNS, BESIDE, LIMIT } = isKept(stored, answer) ? stored : settlePages(query);
   const others = lists.filter(list => PATH && list.PATH.join('.') !== PATH.join('.'));
-  return { constants: { QUERY: query, PATH, COLUMNS, NEXT: pages.NEXT, SIGNS: pages.SIGNS, BESIDE: pages.BESIDE,
-                        LIMIT: pages.LIMIT, TOOL: $TOOL },
+  return { constants: { QUERY: query, PATH, COLUMNS, NEXT, SIGNS, BESIDE, LIMIT, TOOL: $TOOL },
            others: others.map(list => `${list.PATH.join('.')} (${list.count})`) };
 };
 
@@ -44,9 +42,14 @@ function fits(stored, answer) {
   try { return PATH !== undefined && recordsIn(contentOf(answer)) !== null; } catch { return false; }
 }
 
+// An empty list tells nothing of its pages.
+const isKept = ({ NEXT: next, QUERY: query, SIGNS: signs, BESIDE: beside, LIMIT: limit }, answer) =>
+  beside !== undefined && (recordsIn(contentOf(answer)).length === 0 ||
+    (next && !limit && tryOut(next, query, signs, beside).isClean));
+
 // ---- where the records stand
 
-// The lists of objects that stand in no other list. So does a list of lists beside the names of its columns.
+// The lists of objects that stand in no other list, and the lists of lists beside the names of their columns.
 function listsIn(value, path = []) {
   const found = opened(value);
   if (Array.isArray(found)) {
@@ -54,16 +57,11 @@ function listsIn(value, path = []) {
     return count > 0 ? [{ PATH: path, count }] : [];
   }
   if (!isObject(found)) return [];
-  const members = Object.entries(found).map(([name, item]) => [name, opened(item)]), headers = new Map();
-  for (const [name, item] of members) {
-    const names = new Set(Array.isArray(item) ? item.map(column => column?.name ?? column) : []);
-    if (names.size !== item?.length || ![...names].every(column => typeof column === 'string')) continue;
-    if (!headers.has(names.size) || /^(columns|fields|headers?)$/i.test(name)) headers.set(names.size, name);
-  }
-  return members.flatMap(([name, item]) => {
-    const width = item?.[0]?.length, COLUMNS = headers.get(width);
-    const isTable = COLUMNS && Array.isArray(item) && item.every(row => Array.isArray(row) && row.length === width);
-    return isTable ? [{ PATH: [...path, name], COLUMNS, count: item.length }] : listsIn(item, [...path, name]);
+  const COLUMNS = Object.keys(found).find(name => /^(columns|fields|headers?)$/i.test(name));
+  const width = opened(found[COLUMNS])?.length;
+  return Object.keys(found).flatMap(name => {
+    const rows = opened(found[name]), isTable = Array.isArray(rows?.[0]) && rows.every(row => row?.length === width);
+    return isTable ? [{ PATH: [...path, name], COLUMNS, count: rows.length }] : listsIn(rows, [...path, name]);
   });
 }
 
@@ -84,14 +82,10 @@ function isOneRecord(object, lists) {
 
 // ---- how its pages go on
 
-// Whether a run would read the first pages by these constants without a doubt.
-const isKept = ({ NEXT: next, QUERY: query, SIGNS: signs, BESIDE: beside, LIMIT: limit }) =>
-  next !== null && limit === null && tryOut(next, query, signs, beside).isClean;
-
-// The first pages that a run would read: some of their records as texts, and what stands beside them. `isOver` where an
-// empty page ends them.
+// The first pages that a run would read, and some of their records as texts. `isClean` where it has no doubt so far, and
+// `isOver` where an empty page ends the list.
 function tryOut(next, query, signs = [], beside = null) {
-  [NEXT, QUERY, SIGNS, LIMIT, BESIDE] = [next, query, signs, null, beside ?? { includes: () => true }];
+  [NEXT, QUERY, SIGNS, BESIDE, LIMIT] = [next, query, signs, beside, null];
   const found = { texts: [], count: 0, pages: [], isClean: true, isOver: false };
   const emit = records => {
     found.count += records.length;
@@ -120,31 +114,45 @@ function answerTo(args) {
   return answer;
 }
 
-const begins = (whole, part) => part.every((text, i) => i >= whole.length || text === whole[i]);
-
 function settlePages(query) {
   const whole = tryOut(null, query), limits = findLimits(query, whole), size = limits.find(({ few }) => few);
   // Small pages show the way on where a usual one has all records, and whether it passes over any.
   const small = size ? { ...query, [size.name]: size.few } : query, first = tryOut(null, small), [page] = first.pages;
   // A filter that the answer repeats may bring others too, but some again. An error may stand behind the last page.
   const pagesBy = next => {
-    const read = tryOut(next, small), isInOrder = begins(whole.texts, read.texts);
-    return isInOrder && new Set(read.texts).size === read.texts.length && (read.isClean || next.counts) ? read : first;
+    const found = tryOut(next, small), isInOrder = begins(whole, found) && new Set(found.texts).size === found.texts.length;
+    return isInOrder && (found.isClean || next.counts) ? found : first;
   };
-  const ways = waysOn(page, small), more = ways.find(([, next]) => pagesBy(next).count > first.count);
+  const ways = waysOn(page, small);
   // Where nothing brings further records, an empty page shows what would.
-  const [, way = null] = more ?? ways.find(([likeness, next]) =>
-    !size && likeness >= 0.5 && isOnward(next.argument) && pagesBy(next).isOver) ?? [];
-  const read = tryOut(way, small), isFollowed = read.count > first.count;
+  const way = ways.find(next => pagesBy(next).count > first.count) ??
+    (size ? null : ways.find(next => isOnward(next) && pagesBy(next).isOver)) ?? null;
+  const found = tryOut(way, small), isFollowed = found.count > first.count;
 
   // A page that others follow shows which signs speak of them.
-  const speaks = sign => tellsOfMore(sign, page, { pages: 1, records: first.count });
-  const named = valuesBeside(page).flatMap(signsIn), proved = size || isFollowed ? named.filter(speaks) : [];
+  const signs = valuesBeside(page).flatMap(signsIn);
+  const proved = signs.filter(sign => (size || isFollowed) && tellsOfMore(sign, page, { pages: 1, records: first.count }));
   const limit = limits.find(({ name, few }) => name !== way?.argument && !(few && (isFollowed || proved.length > 0)));
-  const beside = (way ? [...whole.pages, ...read.pages] : whole.pages).flatMap(answer => (answer ? valuesBeside(answer) : []))
+  // What would lead on may stand there without a value where nothing does so yet.
+  const beside = [...whole.pages, ...(way ? found.pages : [])].flatMap(answer => valuesBeside(answer))
     .filter(([at, value]) => (way || isFilled(value)) && !/error/i.test(at)).map(([at]) => at.join('.'));
-  return { NEXT: way, SIGNS: way || proved.length > 0 ? proved : named, BESIDE: [...new Set(beside)],
+  return { NEXT: way, SIGNS: way || proved.length > 0 ? proved : signs, BESIDE: [...new Set(beside)],
            LIMIT: limit?.name ?? null };
+}
+
+const begins = (whole, { texts }) => texts.every((text, i) => i >= whole.texts.length || text === whole.texts[i]);
+
+// The arguments by which the tool may leave out records: a small number brings the beginning of the list, or a large one
+// as many. The size of a page brings exactly so `few`.
+function findLimits(query, whole) {
+  return Object.keys(properties).filter(name => !(name in query)).flatMap(name => {
+    if (!takesNumbers(name) && !COUNTING.test(name)) return [];
+    const { minimum = 1, maximum = 10000 } = properties[name], few = Math.max(Math.min(2, whole.count - 1), minimum);
+    const [small, large] = [few, maximum].map(value => tryOut(null, { ...query, [name]: typed(value, kindOf(name)) }));
+    const isPart = small.count > 0 && begins(whole, small);
+    const isLimit = isPart || large.count >= whole.count || COUNTING.test(name);
+    return isLimit ? [{ name, few: isPart && small.count === few && few < whole.count ? few : null }] : [];
+  });
 }
 
 // "number", "string" or another kind; undefined where any value may do.
@@ -154,49 +162,29 @@ function kindOf(argument) {
   return (kind ?? (usual == null ? undefined : typeof usual))?.replace('integer', 'number');
 }
 
-const typed = (argument, value) => (kindOf(argument) === 'string' ? String(value) : value);
+const takesNumbers = argument => ['number', undefined].includes(kindOf(argument));
 
-// The arguments by which the tool may leave out records: a small number brings the beginning of the list, or a large one
-// as many. The size of a page brings exactly so `few`.
-function findLimits(query, whole) {
-  const mayLimit = name => !(name in query) && (takesNumbers(name) || isCounting(name));
-  return Object.keys(properties).filter(mayLimit).flatMap(name => {
-    const { minimum = 1, maximum = 10000 } = properties[name], few = Math.max(Math.min(2, whole.count - 1), minimum);
-    const [small, large] = [few, maximum].map(value => tryOut(null, { ...query, [name]: typed(name, value) }));
-    const isPart = small.count > 0 && begins(whole.texts, small.texts);
-    return isPart || large.count >= whole.count || isCounting(name)
-      ? [{ name, few: isPart && small.count === few && few < whole.count ? few : null }] : [];
-  });
-}
+const COUNTING = /^(p$|page|offset|skip|from$|start_?(at|index)?$)(?!.*(token|cursor))/i;
+const ONWARD = /next|cursor|token|after|before|marker/i, BACKWARD = /prev|before|start|first/i;
 
-const takesNumbers = name => ['number', undefined].includes(kindOf(name));
-const isCounting = name => /^(p$|page|offset|skip|start_?(at|index)?$)(?!.*(token|cursor))/i.test(name) ||
-  (takesNumbers(name) && /^(from|index)/i.test(name));
-const ONWARD = /next|cursor|token|after|before|marker/i;
-const isOnward = name => isCounting(name) || ONWARD.test(name);
+const isOnward = ({ argument, at }) =>
+  (at ? ONWARD.test(argument) && (at.includes(-1) || ONWARD.test(at)) : COUNTING.test(argument));
 
 const wordsIn = name => name.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase().split(/[^a-z0-9]+/);
 
-// What may lead to the next page, the likeliest by its name first: a value of the answer, the last record's id, or a
-// number.
+// What may lead to the next page, the likeliest first: a value of the answer, the last record's id, or a number.
 function waysOn(page, query) {
   const last = recordsIn(page).at(-1) ?? {}, ids = Object.keys(last).filter(name => /id$/i.test(name));
   // What bears the name of another argument repeats that one.
   const beside = argument => valuesBeside(page).filter(([at]) => at.at(-1) === argument || !(at.at(-1) in properties));
-  const lastIds = ids.map(name => [[...(PATH ?? []), -1, name], last[name]]);
+  const likeness = ({ argument, at = [] }) => wordsIn(at.join(' ')).filter(word => wordsIn(argument).includes(word)).length +
+    isOnward({ argument, at: at.length > 0 && at }) / 2 - BACKWARD.test(at) / 4;
   return Object.keys(properties).filter(argument => !(argument in query)).flatMap(argument => {
-    const type = kindOf(argument), words = wordsIn(argument);
-    const suits = ([, value]) => isFilled(value) && !isObject(value) && value !== true &&
-      (type !== 'number' || !Number.isNaN(Number(value)));
-    const taken = [...beside(argument), ...(isCounting(argument) ? [] : lastIds)].filter(suits).map(([at]) => {
-      const shared = wordsIn(at.join(' ')).filter(word => words.includes(word)).length;
-      const isNamed = isOnward(argument) && (at.includes(-1) || ONWARD.test(at));
-      return [shared + isNamed / 2 - /prev|before|start|first/i.test(at) / 4, { argument, at, type }];
-    });
-    const counted = (/^p/i.test(argument) ? ['pages', 'records'] : ['records', 'pages']).flatMap(counts =>
-      [0, 1].map(first => [0.5, { argument, counts, first, type }]));
-    return isCounting(argument) ? [...taken, ...counted] : taken;
-  }).sort(([a], [b]) => b - a);
+    const type = kindOf(argument), isCounting = COUNTING.test(argument), counts = /^p/i.test(argument) ? 'pages' : 'records';
+    const values = [...beside(argument), ...(isCounting ? [] : ids.map(name => [[...(PATH ?? []), -1, name], last[name]]))];
+    return [...values.filter(([, value]) => isFilled(value) && !isObject(value)).map(([at]) => ({ argument, at, type })),
+            ...(isCounting ? [0, 1] : []).map(first => ({ argument, counts, first, type }))];
+  }).sort((a, b) => likeness(b) - likeness(a));
 }
 
 // What its name says of a value beside the records: whether it tells of further ones.

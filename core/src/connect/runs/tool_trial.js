@@ -118,10 +118,12 @@ function settlePages(query) {
   const whole = tryOut(null, query), limits = findLimits(query, whole), size = limits.find(({ few }) => few);
   // Small pages show the way on where a usual one has all records, and whether it passes over any.
   const small = size ? { ...query, [size.name]: size.few } : query, first = tryOut(null, small), [page] = first.pages;
-  // A filter that the answer repeats may bring others too, but some again. An error may stand behind the last page.
+  // A filter that the answer repeats may bring others too, but not all, or some again.
   const pagesBy = next => {
-    const found = tryOut(next, small), isInOrder = begins(whole, found) && new Set(found.texts).size === found.texts.length;
-    return isInOrder && (found.isClean || next.counts) ? found : first;
+    const found = tryOut(next, small), isAll = found.pages.length > MOST_PAGES || found.count >= whole.count;
+    const isInOrder = begins(whole, found) && new Set(found.texts).size === found.texts.length;
+    // An error may stand behind the last numbered page.
+    return isAll && isInOrder && (found.isClean || next.counts) ? found : first;
   };
   const ways = waysOn(page, small);
   // Where nothing brings further records, an empty page shows what would.
@@ -172,17 +174,20 @@ const isOnward = ({ argument, at }) =>
 
 const wordsIn = name => name.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase().split(/[^a-z0-9]+/);
 
-// What may lead to the next page, the likeliest first: a value of the answer, the last record's id, or a number.
+// What may lead to the next page, the likeliest first: a number, a value of the answer, or the last record's id.
 function waysOn(page, query) {
   const last = recordsIn(page).at(-1) ?? {}, ids = Object.keys(last).filter(name => /id$/i.test(name));
+  const lastIds = ids.map(name => [[...(PATH ?? []), -1, name], last[name]]);
   // What bears the name of another argument repeats that one.
   const beside = argument => valuesBeside(page).filter(([at]) => at.at(-1) === argument || !(at.at(-1) in properties));
   const likeness = ({ argument, at = [] }) => wordsIn(at.join(' ')).filter(word => wordsIn(argument).includes(word)).length +
     isOnward({ argument, at: at.length > 0 && at }) / 2 - BACKWARD.test(at) / 4;
   return Object.keys(properties).filter(argument => !(argument in query)).flatMap(argument => {
-    const type = kindOf(argument), isCounting = COUNTING.test(argument), counts = /^p/i.test(argument) ? 'pages' : 'records';
-    const values = [...beside(argument), ...(isCounting ? [] : ids.map(name => [[...(PATH ?? []), -1, name], last[name]]))];
-    return [...values.filter(([, value]) => isFilled(value) && !isObject(value)).map(([at]) => ({ argument, at, type })),
+    const type = kindOf(argument), isCounting = COUNTING.test(argument);
+    const values = [...(isCounting && type === 'number' ? [] : beside(argument)), ...(isCounting ? [] : lastIds)];
+    const counts = /^p/i.test(argument) ? 'pages' : 'records';
+    return [...values.filter(([, value]) => isFilled(value) && !isObject(value) && value !== true)
+      .map(([at]) => ({ argument, at, type })),
             ...(isCounting ? [0, 1] : []).map(first => ({ argument, counts, first, type }))];
   }).sort((a, b) => likeness(b) - likeness(a));
 }

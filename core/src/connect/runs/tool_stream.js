@@ -7,16 +7,17 @@ const QUERY = $QUERY;
 const PATH = $PATH;
 // Where each record is a list of its values: the member beside the records that names their columns. Else null.
 const COLUMNS = $COLUMNS;
-// The `argument` that leads to the next page. Its value stands in the answer, `at` these members (-1 is the last
-// record), or it is `first` and how many "pages" or "records" have come. Null where nothing leads on.
+// The `argument` that leads to the next page, and the members `at` which an answer has its value (-1 is the last
+// record). Without `at` it is a number: `first`, and how many "pages" or "records" have come. Null where one answer is
+// all.
 const NEXT = $NEXT;
-// Members of an answer that tell whether other records follow. They do where the member has a value and `more` is true,
-// where it has none and `more` is false, or where it is another number than that of the "pages" or "records" so far.
+// Members that tell whether other records follow: such as have a value only then (`more`: true) or only at the end
+// (false), or such as tell how many "pages" or "records" there are.
 const SIGNS = $SIGNS;
 // What usually stands beside the records. Anything else may be an error, or lead to further ones. Null lets all pass.
 const BESIDE = $BESIDE;
-// An argument by which the tool may leave out records, such as a limit or a number of days. Rows that a run does not
-// bring count as deleted only where this is null.
+// The argument by which the tool may leave out records, such as a limit or a number of days. A run then marks no row as
+// deleted. Make it null where you know that the tool gives them all.
 const LIMIT = $LIMIT;
 
 function run(ctx) {
@@ -37,10 +38,11 @@ function run(ctx) {
     came.pages += records.length > 0 || came.pages === 0;
     came.records += records.length;
 
-    const other = known && valuesBeside(value).find(([at, item]) => isFilled(item) && !known.has(at.join('.')));
-    if (other) {
-      ctx.moreRecords(`\`${other[0].join('.')}\` is new beside the records: ${JSON.stringify(other[1]).slice(0, 200)}. ` +
-        'If it leads to further ones, bring the tool in again');
+    const added = known && valuesBeside(value).find(([at, item]) => isFilled(item) && !known.has(at.join('.')));
+    if (added) {
+      const [name, text] = [added[0].join('.'), JSON.stringify(added[1]).slice(0, 200)];
+      ctx.moreRecords(`\`${name}\` is new beside the records: ${text}. If it leads to further ones, bring the tool ` +
+        'in again');
     }
     const sign = SIGNS.find(item => tellsOfMore(item, value, came)), next = nextValue(value, records, came);
     const isLast = next === null || (records.length === 0 && next === args[NEXT.argument]);

@@ -82,8 +82,8 @@ function isOneRecord(object, lists) {
 
 // ---- how its pages go on
 
-// The first pages that a run would read, and some of their records as texts. `isClean` where it has no doubt so far, and
-// `isOver` where an empty page ends the list.
+// The first pages that a run would read, and some of their records as texts. `isClean` where it has no doubt so far,
+// `isOver` where the last page is empty.
 function tryOut(next, query, signs = [], beside = null) {
   [NEXT, QUERY, SIGNS, BESIDE, LIMIT] = [next, query, signs, beside, null];
   const found = { texts: [], count: 0, pages: [], isClean: true, isOver: false };
@@ -126,26 +126,26 @@ function settlePages(query) {
     return isAll && isInOrder && (found.isClean || next.counts) ? found : first;
   };
   const ways = waysOn(page, small);
-  // Where nothing brings further records, an empty page shows what would.
-  const way = ways.find(next => pagesBy(next).count > first.count) ??
-    (size ? null : ways.find(next => isOnward(next) && pagesBy(next).isOver)) ?? null;
+  // Where nothing brings further records, an empty page shows what would. Behind a record's id it shows too little.
+  const last = size ? null : ways.find(next => isOnward(next) && pagesBy(next).isOver), isById = last?.at?.includes(-1);
+  const way = ways.find(next => pagesBy(next).count > first.count) ?? (isById ? null : last) ?? null;
   const found = tryOut(way, small), isFollowed = found.count > first.count;
 
   // A page that others follow shows which signs speak of them.
-  const signs = valuesBeside(page).flatMap(signsIn);
-  const proved = signs.filter(sign => (size || isFollowed) && tellsOfMore(sign, page, { pages: 1, records: first.count }));
+  const signs = valuesBeside(page).flatMap(signsIn), came = { pages: 1, records: first.count };
+  const proved = signs.filter(sign => (size || isFollowed) && tellsOfMore(sign, page, came));
   const limit = limits.find(({ name, few }) => name !== way?.argument && !(few && (isFollowed || proved.length > 0)));
-  // What would lead on may stand there without a value where nothing does so yet.
+  // What has no value yet may lead on later.
   const beside = [...whole.pages, ...(way ? found.pages : [])].flatMap(answer => valuesBeside(answer))
-    .filter(([at, value]) => (way || isFilled(value)) && !/error/i.test(at)).map(([at]) => at.join('.'));
+    .filter(([at, value]) => (isFollowed || isFilled(value)) && !/error/i.test(at)).map(([at]) => at.join('.'));
   return { NEXT: way, SIGNS: way || proved.length > 0 ? proved : signs, BESIDE: [...new Set(beside)],
-           LIMIT: limit?.name ?? null };
+           LIMIT: limit?.name ?? (isById && !way ? last.argument : null) };
 }
 
 const begins = (whole, { texts }) => texts.every((text, i) => i >= whole.texts.length || text === whole.texts[i]);
 
-// The arguments by which the tool may leave out records: a small number brings the beginning of the list, or a large one
-// as many. The size of a page brings exactly so `few`.
+// The arguments by which the tool may leave out records: a small number brings the beginning of the list, or a large
+// one as many. The size of a page brings exactly so `few`.
 function findLimits(query, whole) {
   return Object.keys(properties).filter(name => !(name in query)).flatMap(name => {
     if (!takesNumbers(name) && !COUNTING.test(name)) return [];
@@ -170,7 +170,8 @@ const COUNTING = /^(p$|page|offset|skip|from$|start_?(at|index)?$)(?!.*(token|cu
 const ONWARD = /next|cursor|token|after|before|marker/i, BACKWARD = /prev|before|start|first/i;
 
 const isOnward = ({ argument, at }) =>
-  (at ? ONWARD.test(argument) && (at.includes(-1) || ONWARD.test(at)) : COUNTING.test(argument));
+  (at ? (at.includes(-1) ? /after|before|max_?id/i : ONWARD).test(argument) && (at.includes(-1) || ONWARD.test(at))
+    : COUNTING.test(argument));
 
 const wordsIn = name => name.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase().split(/[^a-z0-9]+/);
 
@@ -180,15 +181,18 @@ function waysOn(page, query) {
   const lastIds = ids.map(name => [[...(PATH ?? []), -1, name], last[name]]);
   // What bears the name of another argument repeats that one.
   const beside = argument => valuesBeside(page).filter(([at]) => at.at(-1) === argument || !(at.at(-1) in properties));
-  const likeness = ({ argument, at = [] }) => wordsIn(at.join(' ')).filter(word => wordsIn(argument).includes(word)).length +
-    isOnward({ argument, at: at.length > 0 && at }) / 2 - BACKWARD.test(at) / 4;
+  const likeness = next => {
+    const words = wordsIn(next.argument), found = wordsIn((next.at ?? []).join(' '));
+    return found.filter(word => words.includes(word)).length + isOnward(next) / 2 - BACKWARD.test(next.at) / 4;
+  };
   return Object.keys(properties).filter(argument => !(argument in query)).flatMap(argument => {
     const type = kindOf(argument), isCounting = COUNTING.test(argument);
-    const values = [...(isCounting && type === 'number' ? [] : beside(argument)), ...(isCounting ? [] : lastIds)];
     const counts = /^p/i.test(argument) ? 'pages' : 'records';
-    return [...values.filter(([, value]) => isFilled(value) && !isObject(value) && value !== true)
-      .map(([at]) => ({ argument, at, type })),
-            ...(isCounting ? [0, 1] : []).map(first => ({ argument, counts, first, type }))];
+    const numbers = isCounting ? [0, 1].map(first => ({ argument, counts, first, type })) : [];
+    const isNumber = type === 'number' && !ONWARD.test(argument);
+    const values = [...(isNumber ? [] : beside(argument)), ...(isCounting ? [] : lastIds)]
+      .filter(([, value]) => isFilled(value) && !isObject(value) && value !== true);
+    return [...numbers, ...values.map(([at]) => ({ argument, at, type }))];
   }).sort((a, b) => likeness(b) - likeness(a));
 }
 
@@ -200,8 +204,9 @@ function signsIn([at, value]) {
     return /last|done|complete|final/.test(name) ? [{ at, more: false }] : [];
   }
   if (!isObject(value) && Number.isInteger(Number(value))) {
-    if (/(total|num)_pages|page_count|last_page$|(^|_)pages$/.test(name)) return [{ at, counts: 'pages' }];
-    if (/(^|_)total(_(count|items|records|results|value))?$|^(count|found)$/.test(name)) return [{ at, counts: 'records' }];
+    if (/page_count|last_page$|(^|_)pages$/.test(name)) return [{ at, counts: 'pages' }];
+    const isTotal = /(^|_)total(_(count|items|records|results|value))?$|^(count|found)$/.test(name);
+    if (isTotal) return [{ at, counts: 'records' }];
   }
   return /(^|_)next(_(page|cursor|token|link|url|offset|marker|after))*$/.test(name) ? [{ at, more: true }] : [];
 }

@@ -275,10 +275,31 @@ const ListingTool kTools[] = {
          return structured(
              with_member_if(found.more, "cursor", next_of(found), {{"truncated", false}, {"data", found.records}}));
      }},
+    {"numbered pages whose number is a text", R"({"page":{"type":"string"}})",
+     [](const Json& records, JsonView arguments) {
+         if (arguments.has("page") && !arguments.json("page").is_string()) return refusal("page: no text");
+         const auto number = parse_integer(arguments.text("page")).value_or(1);
+         return structured({{"page", number}, {"items", page(records, (number - 1) * 30, 30)}});
+     }},
     {"advice in words", R"({"limit":{"type":"integer","default":500}})",
      [](const Json& records, JsonView arguments) {
          const auto found = by_offset(records, arguments, "-", "limit", 500);
          return structured({{"items", found.records}, {"next_steps", "Call get_item."}, {"truncated", found.more}});
+     }},
+};
+
+// Those of the last days, one a day.
+Json recent(const Json& records, JsonView arguments) { return page(records, 0, arguments.count("days", 30)); }
+
+const ListingTool kWindows[] = {
+    {"days, and a flag that tells of something else", R"({"days":{"type":"integer","default":30}})",
+     [](const Json& records, JsonView arguments) {
+         return structured({{"truncated", false}, {"items", recent(records, arguments)}});
+     }},
+    {"days beside pages", R"({"days":{"type":"integer"},"limit":{"type":"integer"},"cursor":{"type":"string"}})",
+     [](const Json& records, JsonView arguments) {
+         const auto found = by_cursor(recent(records, arguments), arguments, "cursor", "limit", 10);
+         return structured({{"items", found.records}, {"has_more", found.more}, {"next_cursor", next_of(found)}});
      }},
 };
 
@@ -294,7 +315,7 @@ struct McpToolPages : RemoteSpace {
         }
     }
     void serve(const ListingTool& listing) {
-        tool = fmt::format("list_{}", &listing - kTools);
+        tool = fmt::format("list_{}", ++served);
         remote.tools = {{{"name", tool}, {"inputSchema", {{"properties", json(listing.arguments)}}}}};
         remote.tool_result = [this, &listing](const Json& arguments) { return listing.answer(records, arguments); };
     }
@@ -312,6 +333,7 @@ struct McpToolPages : RemoteSpace {
         return text;
     }
 
+    int served = 0;
     std::string tool, table;
 };
 
@@ -363,6 +385,24 @@ TEST_F(McpToolPages, AListThatOutgrowsItsFirstPageLosesNothing) {
         EXPECT_EQ(json_text(call("workspace_health")["problems"]), R"(["no backup yet"])");
         EXPECT_EQ(members(bring(), {"status", "complete"}), R"(["ok",true])");
         EXPECT_EQ(held(), there());
+    }
+}
+
+TEST_F(McpToolPages, WhatFallsOutOfAToolsDaysIsNotDeleted) {
+    for (const auto& listing : kWindows) {
+        for (const int count : {1, 5, 130}) {
+            SCOPED_TRACE(fmt::format("{} {}", count, listing.style));
+            records = Json::array();
+            add(1, count);
+            serve(listing);
+            EXPECT_EQ(members(bring(), {"status", "complete"}), R"(["ok",false])");
+            for (int i = 0; i < 2; ++i) {
+                add(records.size() + 1, records.size() + 20);
+                EXPECT_EQ(members(run(), {"status", "complete"}), R"(["ok",false])");
+            }
+            EXPECT_EQ(members(bring(), {"status", "complete"}), R"(["ok",false])");
+            EXPECT_EQ(rows(fmt::format("SELECT count(_deleted_at) FROM {}", table)), "0");
+        }
     }
 }
 

@@ -185,7 +185,7 @@ std::string cursor_order_text(const Json& value) {
 }
 
 void note_cursor(RowsResult& result, const Json& cursor) {
-    if (!result.cursor_first) result.cursor_first = cursor;
+    if (!result.cursor_min || cursor_greater(*result.cursor_min, cursor)) result.cursor_min = cursor;
     if (result.cursor_max && cursor_greater(*result.cursor_max, cursor))
         result.is_ascending = false;
     else

@@ -224,7 +224,7 @@ class Stream {
                     {static_cast<std::size_t>(record.id), static_cast<std::size_t>(record.id * 1000 + record.version)});
                 keep_greater_cursor(cursors.cursor_max, record.changed);
             }
-            cursors.cursor_first = cursors.cursor_max;
+            cursors.cursor_min = cursors.cursor_max;
             reading.emitted(seen, cursors);
             last = page.back();
         }

@@ -27,6 +27,8 @@ TEST(Reading, KnowsAListThatCanHideRecordsByItsRequests) {
         {"in GraphQL",
          {post(R"({"query":"{ a(page: 1) { id } }"})"), post(R"({"query":"{ a(page: 2) { id } }"})")},
          true},
+        {"after as many as came", {get("/a", R"({"after":0})"), get("/a", R"({"after":3})")}, true},
+        {"a page number beside the same number", {get("/a?page=1&size=2"), get("/a?page=2&size=2")}, true},
         {"from the last record on", {get("/a", R"({"after":0})"), get("/a", R"({"after":13})")}, false},
         {"by a cursor of the service", {get("/a"), get("/a", R"({"cursor":"2f9="})")}, false},
         {"by time", {get("/a?from=2024-01-01"), get("/a?from=2024-02-01")}, false},

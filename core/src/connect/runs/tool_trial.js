@@ -118,28 +118,34 @@ function settlePages(query) {
   const whole = tryOut(null, query), limits = findLimits(query, whole), size = limits.find(({ few }) => few);
   // Small pages show the way on where a usual one has all records, and whether it passes over any.
   const small = size ? { ...query, [size.name]: size.few } : query, first = tryOut(null, small), [page] = first.pages;
-  // A filter that the answer repeats may bring others too, but not all, or some again.
-  const pagesBy = next => {
-    const found = tryOut(next, small), isAll = found.pages.length > MOST_PAGES || found.count >= whole.count;
-    const isInOrder = begins(whole, found) && new Set(found.texts).size === found.texts.length;
-    // An error may stand behind the last numbered page.
-    return isAll && isInOrder && (found.isClean || next.counts) ? found : first;
-  };
-  const ways = waysOn(page, small);
-  // Where nothing brings further records, an empty page shows what would. Behind a record's id it shows too little.
-  const last = size ? null : ways.find(next => isOnward(next) && pagesBy(next).isOver), isById = last?.at?.includes(-1);
-  const way = ways.find(next => pagesBy(next).count > first.count) ?? (isById ? null : last) ?? null;
-  const found = tryOut(way, small), isFollowed = found.count > first.count;
+  const { way, unsure } = findWay(small, whole, first), found = tryOut(way, small);
+  const isFollowed = found.count > first.count;
 
   // A page that others follow shows which signs speak of them.
   const signs = valuesBeside(page).flatMap(signsIn), came = { pages: 1, records: first.count };
   const proved = signs.filter(sign => (size || isFollowed) && tellsOfMore(sign, page, came));
   const limit = limits.find(({ name, few }) => name !== way?.argument && !(few && (isFollowed || proved.length > 0)));
   // What has no value yet may lead on later.
-  const beside = [...whole.pages, ...(way ? found.pages : [])].flatMap(answer => valuesBeside(answer))
+  const beside = [...whole.pages, ...(way ? found.pages : [])].filter(isObject).flatMap(answer => valuesBeside(answer))
     .filter(([at, value]) => (isFollowed || isFilled(value)) && !/error/i.test(at)).map(([at]) => at.join('.'));
   return { NEXT: way, SIGNS: way || proved.length > 0 ? proved : signs, BESIDE: [...new Set(beside)],
-           LIMIT: limit?.name ?? (isById && !way ? last.argument : null) };
+           LIMIT: limit?.name ?? unsure };
+}
+
+// The way to the next page, or an argument that may lead there where the list is too short to tell.
+function findWay(query, whole, first) {
+  // A filter that the answer repeats may bring others too, but not all, or some again.
+  const pagesBy = next => {
+    const found = tryOut(next, query), isAll = found.pages.length > MOST_PAGES || found.count >= whole.count;
+    const isInOrder = begins(whole, found) && new Set(found.texts).size === found.texts.length;
+    // An error may stand behind the last numbered page.
+    return isAll && isInOrder && (found.isClean || next.counts) ? found : first;
+  };
+  const ways = waysOn(first.pages[0], query), way = ways.find(next => pagesBy(next).count > first.count);
+  if (way || first.count < whole.count) return { way: way ?? null, unsure: null };
+  // An empty page shows what would lead on, but the id of a record may be that of another thing.
+  const last = ways.find(next => (next.counts || isOnward(next)) && pagesBy(next).isOver);
+  return last?.at?.includes(-1) ? { way: null, unsure: last.argument } : { way: last ?? null, unsure: null };
 }
 
 const begins = (whole, { texts }) => texts.every((text, i) => i >= whole.texts.length || text === whole.texts[i]);
@@ -170,8 +176,7 @@ const COUNTING = /^(p$|page|offset|skip|from$|start_?(at|index)?$)(?!.*(token|cu
 const ONWARD = /next|cursor|token|after|before|marker/i, BACKWARD = /prev|before|start|first/i;
 
 const isOnward = ({ argument, at }) =>
-  (at ? (at.includes(-1) ? /after|before|max_?id/i : ONWARD).test(argument) && (at.includes(-1) || ONWARD.test(at))
-    : COUNTING.test(argument));
+  (at.includes(-1) ? /after|before|max_?id/i.test(argument) : ONWARD.test(argument) && ONWARD.test(at));
 
 const wordsIn = name => name.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase().split(/[^a-z0-9]+/);
 
@@ -182,18 +187,19 @@ function waysOn(page, query) {
   // What bears the name of another argument repeats that one.
   const beside = argument => valuesBeside(page).filter(([at]) => at.at(-1) === argument || !(at.at(-1) in properties));
   const likeness = next => {
-    const words = wordsIn(next.argument), found = wordsIn((next.at ?? []).join(' '));
-    return found.filter(word => words.includes(word)).length + isOnward(next) / 2 - BACKWARD.test(next.at) / 4;
+    const words = wordsIn(next.argument), shared = wordsIn(next.at.join(' ')).filter(word => words.includes(word));
+    return shared.length + isOnward(next) / 2 - BACKWARD.test(next.at) / 4;
   };
-  return Object.keys(properties).filter(argument => !(argument in query)).flatMap(argument => {
-    const type = kindOf(argument), isCounting = COUNTING.test(argument);
-    const counts = /^p/i.test(argument) ? 'pages' : 'records';
-    const numbers = isCounting ? [0, 1].map(first => ({ argument, counts, first, type })) : [];
-    const isNumber = type === 'number' && !ONWARD.test(argument);
-    const values = [...(isNumber ? [] : beside(argument)), ...(isCounting ? [] : lastIds)]
-      .filter(([, value]) => isFilled(value) && !isObject(value) && value !== true);
-    return [...numbers, ...values.map(([at]) => ({ argument, at, type }))];
-  }).sort((a, b) => likeness(b) - likeness(a));
+  const free = Object.keys(properties).filter(argument => !(argument in query));
+  const numbers = free.filter(argument => COUNTING.test(argument)).flatMap(argument => [0, 1].map(first =>
+    ({ argument, counts: /^p/i.test(argument) ? 'pages' : 'records', first, type: kindOf(argument) })));
+  const values = free.flatMap(argument => {
+    const type = kindOf(argument), isNumber = type === 'number' && !ONWARD.test(argument);
+    return [...(isNumber ? [] : beside(argument)), ...(COUNTING.test(argument) ? [] : lastIds)]
+      .filter(([, value]) => isFilled(value) && !isObject(value) && value !== true)
+      .map(([at]) => ({ argument, at, type }));
+  });
+  return [...numbers, ...values.sort((a, b) => likeness(b) - likeness(a))];
 }
 
 // What its name says of a value beside the records: whether it tells of further ones.

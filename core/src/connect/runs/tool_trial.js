@@ -45,7 +45,7 @@ function fits(stored, answer) {
 // An empty list tells nothing of its pages.
 const isKept = ({ NEXT: next, QUERY: query, SIGNS: signs, BESIDE: beside, LIMIT: limit }, answer) =>
   beside !== undefined && (recordsIn(contentOf(answer)).length === 0 ||
-    (next && !limit && tryOut(next, query, signs, beside).isClean));
+    (limit === null && tryOut(next, query, signs, beside).isClean));
 
 // ---- where the records stand
 

@@ -406,6 +406,19 @@ TEST_F(McpToolPages, WhatFallsOutOfAToolsDaysIsNotDeleted) {
     }
 }
 
+TEST_F(McpToolPages, WhoeverKnowsThatALimitedListIsWholeCanSaySo) {
+    remote.tools = json(R"([{"name":"list_items","inputSchema":{"properties":{"limit":{"type":"integer"}}}}])");
+    remote.tool_result = [&](const Json& arguments) {
+        return structured({{"items", page(records, 0, arguments.value("limit", 500))}});
+    };
+    add(1, 20);
+    EXPECT_EQ(members(bring_in(), {"status", "complete"}), R"(["ok",false])");
+    Json stream = call("connector_get", {{"name", kConnector}})["spec"]["streams"][0];
+    stream["code"] = replace_all(bare_text(stream["code"]), R"(LIMIT = "limit")", "LIMIT = null");
+    call("connector_stream_set", {{"connector", kConnector}, {"stream", stream}});
+    EXPECT_EQ(members(bring_in(), {"status", "complete"}), R"(["ok",true])");
+}
+
 // A script has little time and memory.
 TEST_F(McpToolPages, ALongAnswerIsTriedOutToo) {
     for (int id = 0; id < 30'000; ++id) records.push_back({{"id", id}, {"note", std::string(100, 'x')}});

@@ -41,24 +41,35 @@ constexpr std::string_view kCombineHint =
                             kCombineHint));
 }
 
-// Rows, views and policies rest on the type of a stored column. `before` is the stream in the definition that is
-// replaced: where that differs from the table already, an earlier build accepted it, or the table is older.
-void refuse_changed_types(db::Connection& db, const StreamSpec& stream, const StreamSpec* before) {
+// A stored column keeps its type, on which rows, views and policies rest. `before` is the stream in the definition that
+// is replaced: where that differs from the table already, an earlier build accepted it, or the table is older.
+//
+// A type that followed from a remote tool's values may have left behind the definition. It changes when `types` names
+// another one, and the next run then reads everything anew.
+void take_types(db::Connection& db, const StreamSpec& stream, const StreamSpec* before) {
     const auto& table = stream.target_table;
     const auto was_accepted = [&](const std::string& column) {
         return before && before->target_table == table && contains(before->mapping, column) &&
                before->type_of(column) == stream.type_of(column);
     };
+    std::vector<std::string> declared;
     for (auto& row : db.query("SELECT name, type, role FROM _tavro_columns WHERE table_name=?", table)) {
         const auto column = row.text(0), type = row.text(1);
-        if (!contains(stream.mapping, column) || stream.type_of(column) == type || was_accepted(column)) continue;
-        // A type that follows from the values may have left behind the definition with which an archive comes back.
-        if (!before && row.view(2) == "learned") continue;
+        if (!contains(stream.mapping, column) || stream.type_of(column) == type) continue;
+        if (row.view(2) == kLearnedColumn || row.view(2) == kDeclaredColumn) {
+            const bool is_named = stream.types.contains(column);
+            if (before && is_named && !(before->types.contains(column) && was_accepted(column)))
+                declared.push_back(column);
+            continue;
+        }
+        if (was_accepted(column)) continue;
         throw Error(fmt::format(
             "stream {}: the column '{}' of '{}' is of the type {}, and a stored column keeps its type. Map the field "
             "to a new column, or detach and purge the table (`connector_detach`) and define the stream again.",
             stream.name, column, table, type));
     }
+    for (const auto& column : declared) stream_column_declare(db, table, column, stream.type_of(column));
+    if (!declared.empty()) forget_stream_progress(db, stream);
 }
 
 // A detach also seals a plain table, without giving it the key by which a run finds the rows of a sealed one. Such a
@@ -68,7 +79,7 @@ void restore_archive(db::Connection& db, const Sight& sight, const StreamSpec& s
     const bool sealed = stream_table_exists(db, table);
     set_table_owner(db, sight, table, stream.owner(), sealed ? Seal::owner : Seal::none);
     if (!sealed) return;
-    refuse_changed_types(db, stream, nullptr);
+    take_types(db, stream, nullptr);
     stream_table_extend(db, stream);
 }
 
@@ -92,7 +103,7 @@ std::string_view ensure_table(db::Connection& db, const Sight& sight, const Stre
         return "owner recorded (plain legacy table: `table_seal` to seal it)";
     }
     if (found->owner == stream.owner()) {
-        refuse_changed_types(db, stream, before);
+        take_types(db, stream, before);
         if (found->sealed) stream_table_extend(db, stream);
         return "unchanged";
     }

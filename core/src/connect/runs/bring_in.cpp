@@ -48,21 +48,6 @@ Json reading_tool(ProviderCallContext& context, const std::string& name) {
     return *tool;
 }
 
-std::string text_of(const McpToolAnswer& answer) {
-    for (JsonView item : answer.content)
-        if (const auto text = item.text("text"); !is_blank(text)) return abridged(fold_space(text), kLongestReason);
-    return "it gave no text";
-}
-
-RecordsPlace place_of_records(ProviderCallContext& context, const std::string& tool) {
-    const auto answer = connector_mcp_call(context, tool, Json::object());
-    if (answer.is_error) throw Error(fmt::format("the tool answered an error: {}", text_of(answer)));
-    const auto place = find_records(tool, answer);
-    if (!place)
-        leave_to_agent(fmt::format("this tool's answer has no list of records, or an empty one ({})", text_of(answer)));
-    return *place;
-}
-
 // What brings in one tool, whatever its columns and its key.
 struct ToolSource {
     std::string tool;
@@ -70,18 +55,16 @@ struct ToolSource {
     std::vector<std::string> notes;  // for the person, beside what the runs have to tell
 };
 
-std::vector<std::string> notes_on(const RecordsPlace& place) {
-    if (place.others.empty()) return {};
-    return {fmt::format(
-        "the answer holds several lists, of which `{}` was brought in, and not: {}. Ask your agent to write a stream "
-        "for those that you need",
-        abridged(join(*place.path, "."), kLongestReason), abridged(join(place.others, ", "), kLongestReason))};
-}
-
-ToolSource source_of(ProviderCallContext& context, const std::string& name) {
+ToolSource source_of(ProviderCallContext& context, const std::string& name, const std::optional<StreamSpec>& before) {
     const Json tool = reading_tool(context, name);
-    const auto place = place_of_records(context, name);
-    return {name, tool_stream_code(tool, place), notes_on(place)};
+    auto [code, others] = settle_tool(context, tool, before ? before->code : "");
+    ToolSource source{name, std::move(code)};
+    if (!others.empty())
+        source.notes.push_back(fmt::format(
+            "the answer holds other lists too, which were not brought in: {}. Ask your agent to write a stream for "
+            "those that you need",
+            abridged(join(others, ", "), kLongestReason)));
+    return source;
 }
 
 // The stream by which the tool was brought in before. Absent for a new one.
@@ -148,7 +131,7 @@ StreamSpec store_stream(LiveConnectors& live, Store& store, const McpServerAcces
     auto stored = read_stream(name, stream);
     with_writer(store, local_owner(store).person.email, [&](db::Connection& db) {
         for (const auto& column : columns)
-            if (follows_values(column.type)) note_learned_column(db, stored.target_table, column.name);
+            if (follows_values(column.type)) note_learned_column(db, stored.target_table, column.name, column.decimals);
     });
     return stored;
 }
@@ -158,37 +141,25 @@ class TypesOfTable {
   public:
     explicit TypesOfTable(Store& store) : store_(store) {}
 
-    // The tool was read for one connection, and the records of others may have texts where it has numbers.
-    void heed_other_connections(const std::string& table, std::vector<ToolColumn>& columns) const {
-        const auto fields_with_texts = store_reader(store_)->texts(
-            fmt::format("SELECT DISTINCT field.key FROM {}, json_each(_raw) field WHERE (_connection<?1 OR "
-                        "_connection>?1) AND _deleted_at IS NULL AND field.type NOT IN ('integer','real') AND "
-                        "field.value<>''",
-                        sql::ident(table)),
-            kDefaultConnection);
-        for (auto& column : columns)
-            if (follows_values(column.type) && contains(fields_with_texts, column.member)) column.type = "text";
-    }
-
     // Changes the table's columns to the types of these, and these to the types that it keeps. True when the table now
     // takes values for which it had no place.
     bool mend(const std::string& table, std::vector<ToolColumn>& columns) {
         bool takes_more = false;
         for (auto& column : columns) {
-            if (!is_to_change(*store_reader(store_), table, column)) continue;
+            const auto stored = type_of_column(*store_reader(store_), table, column.name);
+            if (!stored || *stored == column.type) continue;
+            const auto wanted = std::exchange(column.type, *stored);
+            if (!takes_type_of_values(*store_reader(store_), table, column.name, wanted)) continue;
             // Each has a turn of its own, since a long table takes a while.
-            const bool changes = with_writer(store_, local_owner(store_).person.email, [&](db::Connection& db) {
-                return give_column_type(db, table, column.name, column.type);
+            column.type = with_writer(store_, local_owner(store_).person.email, [&](db::Connection& db) {
+                return retype_column(db, table, column.name, wanted, column.decimals);
             });
-            if (changes)
-                changed_ = table;
-            else
-                column.type = type_of_column(*store_reader(store_), table, column.name).value_or(column.type);
+            if (column.type != *stored) changed_ = table;
             if (column.type != "text") {
                 texts_.erase(column.name);
             } else {
                 texts_.insert(column.name);
-                takes_more = takes_more || changes;
+                takes_more = takes_more || column.type != *stored;
             }
         }
         return takes_more;
@@ -226,17 +197,6 @@ class TypesOfTable {
         });
     }
 
-    // A column that keeps its type gives it to the given one.
-    static bool is_to_change(db::Connection& db, const std::string& table, ToolColumn& column) {
-        const auto stored = type_of_column(db, table, column.name);
-        if (!stored || *stored == column.type) return false;
-        // A column of any numbers holds whole ones too, and other types were chosen by somebody.
-        if (follows_values(*stored) && follows_values(column.type) && !(*stored == "real" && column.type == "integer"))
-            return true;
-        column.type = *stored;
-        return false;
-    }
-
     Store& store_;
     std::string changed_;  // empty while none was
     // Columns of texts that held numbers before, or would now but for other rows, such as those of deleted records.
@@ -252,6 +212,16 @@ void delete_rows_of_earlier_key(Store& store, const StreamSpec& stream, std::int
                            table, key),
                kDefaultConnection, run);
     });
+}
+
+// The tool was read for one connection, and the records of others may have texts where it has numbers.
+void add_other_connections(Store& store, const std::string& table, ToolFields& fields) {
+    auto db = store_reader(store);
+    for (auto& row : db->query(fmt::format("SELECT _raw FROM {} WHERE (_connection<?1 OR _connection>?1) AND "
+                                           "_deleted_at IS NULL AND _raw IS NOT NULL",
+                                           sql::ident(table)),
+                               kDefaultConnection))
+        fields.add_other(parse_json(row.view(0)).value_or(nullptr));
 }
 
 struct Brought {
@@ -302,8 +272,8 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     auto& live = services.providers.connectors;
     const auto turn = live.lock_server(store.workspace(), mcp_server_of(server.address));
     auto context = mcp_server_call_context(services.providers, store, server, cancel);
-    auto source = source_of(*context, tool);
     const auto before = stored_stream(*store_reader(store), server.address, tool);
+    auto source = source_of(*context, tool, before);
     ToolFields first(tool, before ? stream_columns(*store_reader(store), *before) : std::vector<ToolColumn>());
     read_first_pages(*context, source, first);
     // The sample's session ends before the runs open theirs.
@@ -323,8 +293,8 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     // The first pages may lack fields that later ones have, and other values, and two records with the same key.
     if (brought.key_failed) key = all.choose_key();
     if (key.empty()) key = stream.key_columns;
+    add_other_connections(store, stream.target_table, all);
     columns = all.columns();
-    types.heed_other_connections(stream.target_table, columns);
     const bool takes_more = types.mend(stream.target_table, columns);
     if (takes_more || key != stream.key_columns || columns.size() != stream.mapping.size()) {
         const auto whole = store_stream(live, store, server, source, columns, key, cancel);

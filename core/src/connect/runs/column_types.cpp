@@ -1,5 +1,7 @@
 #include "runs/column_types.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -11,80 +13,112 @@ namespace tavro {
 
 namespace {
 
-constexpr std::string_view kText = "text", kInteger = "integer", kReal = "real";
+constexpr std::string_view kText = "text", kInteger = "integer", kReal = "real", kBoolean = "boolean";
 
-// The text that a column of texts holds for the value.
-std::string text_of(const Json& value) { return bare_text(column_value(value, kText)); }
+struct WrittenNumber {
+    Json value;
+    int decimals;   // the digits behind the point
+    bool is_plain;  // without a zero at their end, which no number gives back
+};
 
-// The number that a column of numbers gives back as this same text.
-std::optional<Json> number_in(std::string_view text) {
-    auto number = parse_json(text);
-    return number && number->is_number() && text_of(*number) == text ? std::move(number) : std::nullopt;
-}
-
-// Absent when the column could not give the same text back.
-std::optional<db::Value> retyped(const db::Value& stored, std::string_view type) {
-    const auto text = text_of(db::json_of(stored));
-    if (type == kText) return text;
-    const auto number = number_in(text);
-    if (!number) return std::nullopt;
-    ValuesSeen seen;
-    seen.add(*number);
-    return seen.fit(type) ? std::optional(db::value_of(column_value(*number, type))) : std::nullopt;
+// Absent for a text that is no number, such as 007, and for more digits than any number keeps.
+std::optional<WrittenNumber> number_in(std::string_view text) {
+    constexpr std::ptrdiff_t kMostDigits = 15;
+    static const RE2 pattern("-?(?:0|[1-9][0-9]*)(?:\\.([0-9]+))?");
+    std::string fraction;
+    if (text == "-0" || !RE2::FullMatch(text, pattern, &fraction)) return std::nullopt;
+    if (std::ranges::count_if(text, ::isdigit) > kMostDigits) return std::nullopt;
+    return WrittenNumber{*parse_json(text), static_cast<int>(fraction.size()), !fraction.ends_with('0')};
 }
 
 // Some services write a number now as a number and now as a text.
-Json with_meant_number(Json value) {
+Json with_meant_number(Json value, int decimals) {
     auto number = value.is_string() ? number_in(value.text()) : std::nullopt;
-    return number && !number->needs_digits() ? std::move(*number) : value;
+    return number && (number->is_plain || number->decimals == decimals) ? std::move(number->value) : value;
+}
+
+// Whether a column of the type keeps values of the other one as they are.
+bool keeps(std::string_view type, std::string_view other) {
+    return type == kText || type == other || (type == kReal && other == kInteger);
 }
 
 bool has_place(const Json& value, std::string_view type) {
-    return value.is_null() || value.is_number_integer() || (type == kReal && value.is_number());
+    if (value.is_null() || type == kText) return true;
+    if (type == kBoolean) return value == 0 || value == 1;
+    return value.is_number_integer() || (type == kReal && value.is_number());
+}
+
+// Absent when the column could not give the same value back.
+std::optional<db::Value> retyped(const db::Value& stored, std::string_view type, int decimals) {
+    const auto text = bare_text(column_value(db::json_of(stored), kText));
+    if (type == kText) return text;
+    const auto value = with_meant_number(text, decimals);
+    ValuesSeen seen;
+    seen.add(value);
+    const bool is_kept = type == kBoolean || keeps(type, seen.type().value_or(type));
+    return is_kept && has_place(value, type) ? std::optional(db::value_of(column_value(value, type))) : std::nullopt;
 }
 
 }  // namespace
 
 void ValuesSeen::add(const Json& value) {
-    if (value.is_null()) return;
-    any_ = true;
-    if (!value.is_number() || value.needs_digits()) {
+    if (value.is_null() || value == "") return;
+    const auto written = value.is_string() ? number_in(value.text()) : std::nullopt;
+    const Json& number = written ? written->value : value;
+    if (written && decimals_.value_or(written->decimals) != written->decimals) others_ = true;
+    if (written) decimals_ = written->decimals;
+    if (value.is_boolean()) {
+        flags_ = true;
+    } else if (!number.is_number() || number.needs_digits()) {
         others_ = true;
-    } else if (value.is_number_integer()) {
-        const auto size = std::abs(value.get<double>());
+    } else if (number.is_number_integer()) {
+        const auto size = std::abs(number.get<double>());
+        numbers_ = true;
         large_ = large_ || size >= 0x1p53;  // a double holds 2^53 + 1 as 2^53
         others_ = others_ || size >= 0x1p63;
     } else {
-        fractions_ = true;
+        numbers_ = fractions_ = true;
     }
 }
 
-bool ValuesSeen::fit(std::string_view type) const {
-    return type == kText || (!others_ && (type == kInteger ? !fractions_ : !large_));
-}
-
 std::optional<std::string_view> ValuesSeen::type() const {
-    if (!any_) return std::nullopt;
-    return fit(kInteger) ? kInteger : fit(kReal) ? kReal : kText;
+    if (others_ || (flags_ && numbers_) || (fractions_ && large_)) return kText;
+    if (flags_) return kBoolean;
+    return numbers_ ? std::optional(fractions_ ? kReal : kInteger) : std::nullopt;
 }
 
-bool follows_values(std::string_view type) { return type == kText || type == kInteger || type == kReal; }
-
-void note_learned_column(db::Connection& db, std::string_view table, std::string_view column) {
-    db.run("UPDATE _tavro_columns SET role='learned' WHERE table_name=? AND name=? AND role IS NULL", table, column);
+bool follows_values(std::string_view type) {
+    return type == kText || type == kInteger || type == kReal || type == kBoolean;
 }
 
-bool give_column_type(db::Connection& db, std::string_view table, std::string_view column, std::string_view type) {
-    note_learned_column(db, table, column);
-    return stream_column_retype(db, table, column, type,
-                                [&](const db::Value& stored) { return retyped(stored, type); });
+bool takes_type_of_values(db::Connection& db, std::string_view table, std::string_view column, std::string_view type) {
+    const auto stored = type_of_column(db, table, column).value_or("");
+    const bool is_declared = db.count("SELECT count(*) FROM _tavro_columns WHERE table_name=? AND name=? AND role=?",
+                                      table, column, kDeclaredColumn) > 0;
+    return !is_declared && follows_values(stored) && follows_values(type) && (stored == kText || !keeps(stored, type));
+}
+
+void note_learned_column(db::Connection& db, std::string_view table, std::string_view column, int decimals) {
+    db.run("UPDATE _tavro_columns SET role=?1, inputs=?2 WHERE table_name=?3 AND name=?4 AND coalesce(role, ?1)=?1",
+           kLearnedColumn, decimals, table, column);
+}
+
+std::string retype_column(db::Connection& db, std::string_view table, std::string_view column, std::string_view type,
+                          int decimals) {
+    note_learned_column(db, table, column, decimals);
+    for (const auto wanted : {type, kText})
+        if (stream_column_retype(db, table, column, wanted,
+                                 [&](const db::Value& stored) { return retyped(stored, wanted, decimals); }))
+            return std::string(wanted);
+    return type_of_column(db, table, column).value_or("");
 }
 
 FittedRows::FittedRows(const Caller& caller, const StreamRun& run, const RecordMapping& mapping, bool dry_run)
     : caller_(caller), run_(run), dry_run_(dry_run) {
     for (const auto& column : mapping.columns)
-        if (column.is_learned && (column.type == kInteger || column.type == kReal))
-            columns_.push_back({column.name, column.path, column.type, contains(mapping.key_columns, column.name)});
+        if (column.is_learned && column.type != kText && follows_values(column.type))
+            columns_.push_back(
+                {column.name, column.path, column.type, column.decimals, contains(mapping.key_columns, column.name)});
 }
 
 std::set<std::string> FittedRows::fit(std::vector<Json>& rows) {
@@ -93,10 +127,11 @@ std::set<std::string> FittedRows::fit(std::vector<Json>& rows) {
         for (auto& column : columns_) {
             const auto found = row.find(column.name);
             if (column.type == kText || found == row.end()) continue;
-            *found = with_meant_number(std::move(*found));
-            if (has_place(*found, column.type) || (found->is_number() && widen(column, kReal)) ||
-                (column.is_key && widen(column, kText)))
-                continue;
+            *found = with_meant_number(std::move(*found), column.decimals);
+            const bool is_number = found->is_number() && column.type == kInteger;
+            if (!has_place(*found, column.type) && !dry_run_ && (is_number || column.is_key))
+                widen(column, is_number ? kReal : kText);
+            if (has_place(*found, column.type)) continue;
             // The dry run of a change that the real one makes tells of no loss.
             if (!dry_run_) fields.insert(column.field);
             *found = nullptr;
@@ -106,15 +141,12 @@ std::set<std::string> FittedRows::fit(std::vector<Json>& rows) {
 }
 
 // Another run of the stream may have done it already.
-bool FittedRows::widen(Column& column, std::string_view type) const {
-    if (dry_run_ || column.refused == type) return false;
+void FittedRows::widen(Column& column, std::string_view type) const {
     const auto& table = run_.shape.target_table;
-    const bool done = with_writer(caller_.store, caller_.person.email, [&](db::Connection& db) {
-        const auto now = type_of_column(db, table, column.name);
-        return now == type || now == kText || give_column_type(db, table, column.name, type);
+    column.type = with_writer(caller_.store, caller_.person.email, [&](db::Connection& db) {
+        const auto now = type_of_column(db, table, column.name).value_or("");
+        return now == type || now == kText ? now : retype_column(db, table, column.name, type, column.decimals);
     });
-    (done ? column.type : column.refused) = type;
-    return done;
 }
 
 }  // namespace tavro

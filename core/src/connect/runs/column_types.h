@@ -12,35 +12,40 @@
 #include "runs/stream_records.h"
 
 // The types of the columns that a remote tool's records fill. Nobody declares them, so they follow from the values: a
-// column holds numbers where all values are numbers of JSON that it keeps as they are, else texts.
+// column holds numbers or flags where all values are such and it keeps them as they are, else texts. Whoever gives such
+// a column another type, by `connector_stream_set`, has declared it.
 namespace tavro {
 
-// What the values of one field have in common.
+// What the values of one field have in common. Null and an empty text tell nothing.
 class ValuesSeen {
   public:
-    // Null tells nothing.
     void add(const Json& value);
-    // Whether a column of this type keeps all of them as they are.
-    bool fit(std::string_view type) const;
-    // "integer", "real" or "text"; absent before the first value.
+    // "boolean", "integer", "real" or "text"; absent before the first value.
     std::optional<std::string_view> type() const;
+    // Many services write numbers as texts, all with as many digits behind the point: 950.00. A version is written
+    // otherwise: 1.9 and 1.10. The number of these digits, or 0 without such texts.
+    int decimals() const { return decimals_.value_or(0); }
 
   private:
-    bool any_ = false, others_ = false, fractions_ = false;
+    bool flags_ = false, numbers_ = false, others_ = false, fractions_ = false;
     bool large_ = false;  // whole numbers that a double may round
+    std::optional<int> decimals_;
 };
 
 // Whether a column of this type may get another one by its values.
 bool follows_values(std::string_view type);
+// Whether a stored column is to get this type, which its values have. One of any numbers holds whole ones too.
+bool takes_type_of_values(db::Connection& db, std::string_view table, std::string_view column, std::string_view type);
 
 // Marks a column of a stream's table as one whose type follows from its values.
-void note_learned_column(db::Connection& db, std::string_view table, std::string_view column);
+void note_learned_column(db::Connection& db, std::string_view table, std::string_view column, int decimals);
 
-// Gives such a column the type, and its stored values the form that they have in it. False when one of them has no
-// place there: then the column stays as it is.
-bool give_column_type(db::Connection& db, std::string_view table, std::string_view column, std::string_view type);
+// Gives such a column the type, and its stored values the form that they have in it: texts where one of them has no
+// place there, which may be that of a deleted record or of another connection. Gives the type that it has now.
+std::string retype_column(db::Connection& db, std::string_view table, std::string_view column, std::string_view type,
+                          int decimals = 0);
 
-// Makes the rows of a run fit the columns of numbers whose types follow from earlier values.
+// Makes the rows of a run fit the columns whose types follow from earlier values.
 class FittedRows {
   public:
     // What the references name must outlive this.
@@ -54,10 +59,10 @@ class FittedRows {
   private:
     struct Column {
         std::string name, field, type;
+        int decimals;
         bool is_key;
-        std::string refused = {};  // the type for which its stored values were read in vain
     };
-    bool widen(Column& column, std::string_view type) const;
+    void widen(Column& column, std::string_view type) const;
 
     const Caller& caller_;
     const StreamRun& run_;

@@ -8,6 +8,7 @@
 
 #include "base/text.h"
 #include "base/time.h"
+#include "catalog/stream_tables.h"
 #include "db/connection.h"
 #include "definitions/connector.h"
 #include "runs/cursor_time.h"
@@ -206,11 +207,13 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
                           .raw = stream.raw};
     for (const auto& [column, path] : paths.items())
         mapping.columns.push_back({column, path.get<std::string>(), "text"});
-    for (auto& row : db.query("SELECT name, type, role FROM _tavro_columns WHERE table_name=?", stream.target_table)) {
+    for (auto& row :
+         db.query("SELECT name, type, role, inputs FROM _tavro_columns WHERE table_name=?", stream.target_table)) {
         const auto column = std::ranges::find(mapping.columns, row.view(0), &MappedColumn::name);
         if (column == mapping.columns.end()) continue;
         column->type = row.text(1);
-        column->is_learned = stream.raw && row.view(2) == "learned";
+        column->is_learned = stream.raw && row.view(2) == kLearnedColumn;
+        column->decimals = static_cast<int>(parse_integer(row.view(3)).value_or(0));
     }
     add_fetch_transforms(store, db, stream, mapping);
     return mapping;

@@ -32,6 +32,7 @@ struct MappedColumn {
     std::string type;  // the catalogue's word for the column of the table
     // The type follows from the values (runs/column_types.h), and `_raw` holds those that have no place in it.
     bool is_learned = false;
+    int decimals = 0;  // of its texts of numbers, behind the point
     std::optional<FetchTransform> transform = {};
 };
 

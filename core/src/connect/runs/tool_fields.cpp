@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <numeric>
 
 #include "base/text.h"
 #include "runs/tool_names.h"
@@ -13,164 +14,134 @@ namespace tavro {
 namespace {
 
 constexpr std::size_t kLongestColumnName = 41;
+constexpr std::ptrdiff_t kFewFields = 3;
 
-// What a name ends with tells how likely it names a record for good. The first ones are numbers and the like, which
-// nobody else chooses.
-constexpr std::string_view kNaming[] = {"id",  "uuid", "guid",  "key", "code", "number", "no",
-                                        "sku", "slug", "email", "url", "name", "title"};
-constexpr std::size_t kNumbering = 9, kIds = 3;  // of them
-constexpr std::string_view kChanging[] = {"at",    "date",  "time",  "updated", "modified", "amount",
-                                          "count", "total", "price", "status",  "state",    "score"};
-
-// orderID, order-id and "Order ID" are the words order and id.
-std::vector<std::string> words_in(std::string_view name) {
-    static const RE2 pattern("([A-Z]?[a-z]+|[A-Z]+|[0-9]+)");
-    re2::StringPiece rest(name.data(), name.size());
-    std::vector<std::string> words;
-    for (std::string word; RE2::FindAndConsume(&rest, pattern, &word);) words.push_back(ascii_lower(word));
-    return words;
-}
-
-// One company is listed by list_companies.
-bool is_listed_as(const std::string& word, const std::vector<std::string>& tool) {
-    const auto stem = std::string_view(word).substr(0, word.size() > 3 ? word.size() - 1 : word.size());
-    return std::ranges::any_of(tool, [&](const auto& listed) { return listed.starts_with(stem); });
-}
-
-// Whether nothing but the tool's own subject stands before the last word: customer_id tells of no order.
-bool is_own(const std::vector<std::string>& words, std::string_view tool) {
-    const auto subject = words_in(tool);
-    return std::all_of(words.begin(), words.end() - 1, [&](const auto& word) { return is_listed_as(word, subject); });
-}
-
-std::size_t place_among(std::span<const std::string_view> endings, const std::vector<std::string>& words) {
-    return words.empty() ? endings.size() : std::ranges::find(endings, words.back()) - endings.begin();
-}
-
+// A value counts as the text that the table stores.
 std::size_t value_hash(const Json& value) {
     const bool is_value = !value.is_structured() && !value.is_null() && value != "";
-    // A value counts as the text that the table stores.
     return is_value ? std::hash<std::string>()(bare_text(value)) | 1 : 0;
+}
+
+// The likeliest key first. What a name ends with tells how likely it names a record for good, but customer_id names no
+// order.
+std::size_t key_rank(std::string member, const std::string& tool) {
+    constexpr std::size_t kKinds = 4;
+    static const RE2 naming(
+        "(?i)(?:(.*)[^a-z0-9])?(?:(id)|(uuid|guid)|(key|code|number|no|sku|slug)|(email|url|name|title))");
+    static const RE2 changing(
+        "(?i)(?:.*[^a-z])?(?:at|date|time|updated|modified|amount|count|total|price|status|state|score)");
+    RE2::GlobalReplace(&member, "([a-z0-9])([A-Z])", "\\1_\\2");
+    std::string thing, kinds[kKinds];
+    if (!RE2::FullMatch(member, naming, &thing, &kinds[0], &kinds[1], &kinds[2], &kinds[3]))
+        return 2 * kKinds + RE2::FullMatch(member, changing);
+    const std::size_t kind = std::ranges::find_if(kinds, [](const auto& found) { return !found.empty(); }) - kinds;
+    // One company is listed by list_companies.
+    const auto stem = ascii_lower(replace_symbols(thing.substr(0, thing.size() - !thing.empty()), ""));
+    return ascii_lower(replace_symbols(tool, "")).find(stem) == tool.npos ? kKinds + kind : kind;
 }
 
 }  // namespace
 
-bool numbers_records_of(std::string_view tool, std::string_view field) {
-    const auto words = words_in(field);
-    // A code or a number alone may be that of the answer or its page.
-    return place_among(kNaming, words) < (words.size() > 1 ? kNumbering : kIds) && is_own(words, tool);
+ToolFields::ToolFields(std::string tool, const std::vector<ToolColumn>& stored) : tool_(std::move(tool)) {
+    for (const auto& column : stored) {
+        places_.emplace(column.member, fields_.size());
+        fields_.push_back({.column = column, .is_stored = true});
+        holders_.emplace(column.member.substr(0, column.member.find('.') + 1), 0);
+    }
 }
 
-bool is_named_in(std::string_view tool, std::string_view name) {
-    const auto words = words_in(name), subject = words_in(tool);
-    return !words.empty() && std::ranges::all_of(words, [&](const auto& word) { return is_listed_as(word, subject); });
+std::size_t ToolFields::place_of_column(const std::string& name) const {
+    return std::ranges::find(
+               fields_, name, [](const Field& field) -> auto& { return field.column.name; }) -
+           fields_.begin();
 }
 
-ToolFields::ToolFields(std::string tool, const std::vector<ToolColumn>& stored)
-    : tool_(std::move(tool)), stored_(stored.size()) {
-    for (const auto& column : stored) add_column(column);
+ToolFields::Field* ToolFields::field_of(const std::string& member) {
+    if (const auto found = places_.find(member); found != places_.end()) return &fields_[found->second];
+    if (fields_.size() >= kMostToolColumns || member.empty()) return nullptr;
+    const auto is_free = [&](const std::string& name) { return place_of_column(name) == fields_.size(); };
+    places_.emplace(member, fields_.size());
+    return &fields_.emplace_back(Field{{free_name(member, kLongestColumnName, is_free), member}});
 }
 
 void ToolFields::add(std::span<const std::string> page) {
     std::vector<std::size_t> hashes;
     for (const auto& text : page) {
-        const auto hash = std::hash<std::string>()(text);
-        const auto record = earlier_.contains(hash) ? std::nullopt : parse_json(text);
+        hashes.push_back(std::hash<std::string>()(text));
+        const auto record = earlier_.contains(hashes.back()) ? std::nullopt : parse_json(text);
         if (!record || !record->is_object()) continue;
-        hashes.push_back(hash);
-        auto& values = records_.emplace_back(columns_.size());
-        for (const auto& [member, value] : record->items()) {
-            if (!value.is_null()) (value.is_structured() ? structured_ : simple_).insert(member);
-            if (value.is_structured() || member.empty()) continue;
-            const auto place = place_of(member);
-            if (place < seen_.size()) seen_[place].add(value);
-            if (place >= values.size()) values.resize(std::min(place + 1, columns_.size()));
-            if (place < values.size()) values[place] = value_hash(value);
-        }
+        auto& values = records_.emplace_back();
+        add_members(*record, "", &values);
     }
     earlier_.insert(hashes.begin(), hashes.end());
 }
 
-std::vector<ToolColumn> ToolFields::columns() const {
-    auto columns = columns_;
-    for (std::size_t place = 0; place < columns.size(); ++place) {
-        auto& [name, member, type] = columns[place];
-        if (follows_values(type)) type = structured_.contains(member) ? "text" : seen_[place].type().value_or(type);
+void ToolFields::add_members(const Json& object, const std::string& holder, std::vector<std::size_t>* hashes) {
+    const auto own = std::ranges::count_if(object, [](const Json& value) { return !value.is_structured(); });
+    for (const auto& [name, value] : object.items()) {
+        auto* field = field_of(holder + name);
+        if (!field) continue;
+        field->holder = holder;
+        field->seen.add(value);
+        if (!value.is_null()) (value.is_structured() ? field->is_structured : field->is_simple) = true;
+        const std::size_t place = field - fields_.data();
+        if (hashes && hashes->size() <= place) hashes->resize(place + 1);
+        if (hashes) (*hashes)[place] = value_hash(value);
+        // Some services put what a record holds into an object beside its id.
+        if (holder.empty() && value.is_object() && (own <= kFewFields || holders_.contains(name + '.'))) {
+            ++holders_[name + '.'];
+            add_members(value, name + '.', hashes);
+        }
     }
-    const auto is_structured = [&](const ToolColumn& column) {
-        return structured_.contains(column.member) && !simple_.contains(column.member);
-    };
-    columns.erase(std::remove_if(columns.begin() + stored_, columns.end(), is_structured), columns.end());
+}
+
+std::vector<ToolColumn> ToolFields::columns() const {
+    std::vector<ToolColumn> columns;
+    for (const auto& field : fields_) {
+        const bool is_part = field.holder.empty() || holders_.at(field.holder) >= records_.size();
+        if (!field.is_stored && (!is_part || (field.is_structured && !field.is_simple))) continue;
+        columns.push_back(field.column);
+        if (const auto type = field.seen.type(); type && follows_values(field.column.type))
+            columns.back().type = *type, columns.back().decimals = field.seen.decimals();
+    }
     return columns;
 }
 
-std::size_t ToolFields::place_of(const std::string& member) {
-    if (const auto found = places_.find(member); found != places_.end()) return found->second;
-    if (columns_.size() >= kMostToolColumns) return columns_.size();
-    const auto is_free = [&](const std::string& name) { return !names_.contains(name); };
-    return add_column({free_name(member, kLongestColumnName, is_free), member});
-}
-
-std::size_t ToolFields::add_column(ToolColumn column) {
-    names_.insert(column.name);
-    places_.emplace(column.member, columns_.size());
-    columns_.push_back(std::move(column));
-    seen_.emplace_back();
-    return columns_.size() - 1;
-}
-
-bool ToolFields::is_filled(std::size_t place) const {
-    return std::ranges::all_of(records_,
-                               [&](const auto& values) { return place < values.size() && values[place] != 0; });
-}
-
-std::size_t ToolFields::count_apart(const Places& key) const {
+std::size_t ToolFields::count_apart(std::span<const std::size_t> key) const {
     std::unordered_set<std::size_t> seen;
     for (const auto& values : records_) {
         std::size_t hash = 0;
-        for (const auto place : key) hash = (hash ^ (hash >> 29) ^ values[place]) * 0x9E3779B97F4A7C15;
+        for (const auto place : key) {
+            if (place >= values.size() || values[place] == 0) return 0;
+            hash = (hash ^ (hash >> 29) ^ values[place]) * 0x9E3779B97F4A7C15;
+        }
         seen.insert(hash);
     }
     return seen.size();
 }
 
-std::size_t ToolFields::rank_of(std::size_t place) const {
-    constexpr auto kNames = std::size(kNaming);
-    const auto words = words_in(columns_[place].member);
-    if (const auto naming = place_among(kNaming, words); naming < kNames)
-        return is_own(words, tool_) ? 2 * naming + (words.size() > 1) : 2 * kNames + naming;
-    return 3 * kNames + (place_among(kChanging, words) < std::size(kChanging));
-}
-
 bool ToolFields::are_told_apart_by(const std::vector<std::string>& key) const {
-    Places places;
-    for (const auto& name : key) {
-        const auto found = std::ranges::find(columns_, name, &ToolColumn::name);
-        places.push_back(found - columns_.begin());
-        if (found == columns_.end() || !is_filled(places.back())) return false;
-    }
+    std::vector<std::size_t> places;
+    for (const auto& name : key) places.push_back(place_of_column(name));
     return !key.empty() && count_apart(places) == records_.size();
 }
 
 std::vector<std::string> ToolFields::choose_key() const {
-    Places candidates;
-    for (std::size_t place = 0; place < columns_.size(); ++place)
-        if (is_filled(place)) candidates.push_back(place);
-    std::ranges::stable_sort(candidates, {}, [&](auto place) { return rank_of(place); });
-    for (const auto place : candidates)
-        if (count_apart({place}) == records_.size()) return {columns_[place].name};
+    std::vector<std::size_t> likeliest(fields_.size()), key;
+    std::iota(likeliest.begin(), likeliest.end(), 0);
+    std::ranges::stable_sort(likeliest, {}, [&](auto place) { return key_rank(fields_[place].column.member, tool_); });
+    for (const auto place : likeliest)
+        if (count_apart({&place, 1}) == records_.size()) return {fields_[place].column.name};
 
-    Places key;
     std::vector<std::string> names;
-    for (std::size_t apart = 1; const auto place : candidates) {
+    for (std::size_t apart = 1; const auto place : likeliest) {
         key.push_back(place);
-        const auto now = count_apart(key);
-        if (now == apart) {
+        if (const auto now = count_apart(key); now > apart) {
+            apart = now;
+            names.push_back(fields_[place].column.name);
+        } else {
             key.pop_back();
-            continue;
         }
-        apart = now;
-        names.push_back(columns_[place].name);
         if (apart == records_.size()) return names;
     }
     return {};

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -15,11 +14,6 @@
 // What the records of a remote tool have in common, and what tells them apart.
 namespace tavro {
 
-// Whether a field of this name numbers the records that the tool lists, as `id` does, or `orderNumber` for list_orders.
-bool numbers_records_of(std::string_view tool, std::string_view field);
-// Whether the name is that of what the tool lists: `orders` for list_orders.
-bool is_named_in(std::string_view tool, std::string_view name);
-
 // The history records tables of up to 499 columns, and some are Tavro's own. `_raw` alone holds what further fields
 // hold.
 inline constexpr std::size_t kMostToolColumns = 480;
@@ -28,7 +22,7 @@ struct ToolColumn {
     std::string name;
     std::string member;  // of the records
     std::string type = "text";
-    bool operator==(const ToolColumn&) const = default;
+    int decimals = 0;  // as in `ValuesSeen`
 };
 
 // Gathers the simple fields of all records that it is given. It keeps a hash of each value, so that a long list fits.
@@ -39,6 +33,8 @@ class ToolFields {
 
     // The records of one page, as JSON texts. One that an earlier page had too is passed over: it has moved there.
     void add(std::span<const std::string> page);
+    // A record of another connection, whose values the columns hold as well.
+    void add_other(const Json& record) { add_members(record, "", nullptr); }
 
     // First the stored ones, whatever their fields hold by now. Then one for each further field that is simple where it
     // has a value, or that has none yet. Their types follow from the values.
@@ -51,22 +47,24 @@ class ToolFields {
     std::vector<std::string> choose_key() const;
 
   private:
-    using Places = std::vector<std::size_t>;
-
-    std::size_t place_of(const std::string& member);
-    std::size_t add_column(ToolColumn column);
-    bool is_filled(std::size_t place) const;
-    std::size_t count_apart(const Places& key) const;
-    std::size_t rank_of(std::size_t place) const;
+    struct Field {
+        ToolColumn column;
+        std::string holder = {};  // the member of the records that holds it, with a dot
+        ValuesSeen seen = {};
+        bool is_stored = false, is_simple = false, is_structured = false;
+    };
+    std::size_t place_of_column(const std::string& name) const;
+    // Null where the table has no room for another column.
+    Field* field_of(const std::string& member);
+    void add_members(const Json& object, const std::string& holder, std::vector<std::size_t>* hashes);
+    // How many different values the records have in these fields together; 0 where one of them lacks a value.
+    std::size_t count_apart(std::span<const std::size_t> key) const;
 
     std::string tool_;
-    std::vector<ToolColumn> columns_;
-    std::vector<ValuesSeen> seen_;                         // for each of them
-    std::size_t stored_ = 0;                               // how many of them
-    std::unordered_map<std::string, std::size_t> places_;  // of the members among the columns
-    std::set<std::string> names_;
-    std::unordered_set<std::string> simple_, structured_;  // members that had such a value
-    // For each record the hashes of its values, 0 where it has none. Columns that came later may be lacking.
+    std::vector<Field> fields_;
+    std::unordered_map<std::string, std::size_t> places_;   // of the members among them
+    std::unordered_map<std::string, std::size_t> holders_;  // how many records have each
+    // For each record the hashes of its values, 0 where it has none. Fields that came later may be lacking.
     std::vector<std::vector<std::size_t>> records_;
     std::unordered_set<std::size_t> earlier_;  // the hashes of the records of earlier pages
 };

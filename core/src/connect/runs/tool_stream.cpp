@@ -1,8 +1,14 @@
 #include "runs/tool_stream.h"
 
+#include <fmt/format.h>
+
 #include "base/error.h"
 #include "catalog/tables.h"
 #include "embedded/tool_stream_code.h"
+#include "embedded/tool_trial_code.h"
+#include "runs/connector_code.h"
+#include "runs/provider_binding.h"
+#include "store/registry.h"
 
 namespace tavro {
 
@@ -10,25 +16,40 @@ namespace {
 
 // As many as a run may read: the tools choose the size of their pages, which is often small.
 constexpr int kMostPages = 1000;
+// More than a trial makes.
+constexpr unsigned kTrialLimit = 100;
+
+// The stream's code with these constants, which are in its order.
+std::string with_constants(const Json& constants) {
+    std::string code;
+    std::string_view rest = embedded::tool_stream_code;
+    for (const auto& [name, value] : constants.items()) {
+        const auto at = rest.find(fmt::format("${}", name));
+        code.append(rest.substr(0, at)).append(json_text(value));
+        rest.remove_prefix(at + 1 + name.size());
+    }
+    return code.append(rest);
+}
+
+// The functions of the stream's code, whose constants are variables here.
+std::string trial_code() {
+    const std::string_view stream = embedded::tool_stream_code;
+    return fmt::format("let $TOOL, QUERY, PATH, COLUMNS, NEXT, SIGNS, BESIDE, LIMIT;\n{}\n{}",
+                       stream.substr(stream.find("function run(")), embedded::tool_trial_code);
+}
 
 }  // namespace
 
-std::string tool_stream_code(JsonView tool, const RecordsPlace& place) {
-    Json arguments = Json::object();
-    for (const auto& [name, schema] : tool["inputSchema"].object("properties").items())
-        arguments[name] = member(schema, "default");
-    const std::pair<std::string_view, Json> values[] = {{"$PATH", or_null(place.path)},
-                                                        {"$COLUMNS", or_null(place.columns)},
-                                                        {"$ARGUMENTS", std::move(arguments)},
-                                                        {"$TOOL", tool.text("name")}};
-    std::string code;
-    std::string_view rest = embedded::tool_stream_code;
-    for (const auto& [mark, value] : values) {
-        const auto at = rest.find(mark);
-        code.append(rest.substr(0, at)).append(json_text(value));
-        rest.remove_prefix(at + mark.size());
-    }
-    return code.append(rest);
+ToolCode settle_tool(ProviderCallContext& context, JsonView tool, std::string_view stored) {
+    auto options = provider_options(context, std::string(kLocalOwner));
+    options.call_budget = kTrialLimit;
+    options.params = json_text(
+        {{"tool", tool.text("name")}, {"properties", tool["inputSchema"].object("properties")}, {"code", stored}});
+    const auto outcome = run_connector_code(trial_code(), std::move(options));
+    if (outcome.error || outcome.records.empty()) throw Error(outcome.error.value_or("cancelled"));
+    const Json found = parse_json(outcome.records.front()).value_or(nullptr);
+    if (const auto refusal = JsonView(found).maybe_text("refusal")) throw Error(*refusal);
+    return {with_constants(found["constants"]), JsonView(found).texts("others")};
 }
 
 Json tool_stream(const ToolNames& names, const std::string& code, const std::vector<ToolColumn>& columns,
@@ -36,9 +57,9 @@ Json tool_stream(const ToolNames& names, const std::string& code, const std::vec
     if (columns.empty()) throw Error("the records have no simple fields (text, number, true/false) to bring in");
     if (key.empty()) throw Error("the records have no fields that tell them apart");
     Json mapping, types = Json::object();
-    for (const auto& [name, member, type] : columns) {
-        mapping[name] = member;
-        if (type != "text") types[name] = type;
+    for (const auto& column : columns) {
+        mapping[column.name] = column.member;
+        if (column.type != "text") types[column.name] = column.type;
     }
     Json stream = {{"name", names.stream}, {"target_table", names.table}, {"key_columns", key}, {"mapping", mapping},
                    {"raw", true},          {"max_pages", kMostPages},     {"code", code}};

@@ -1,19 +1,27 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/json_view.h"
 #include "catalog/connector_spec.h"
+#include "provider/call_context.h"
 #include "runs/tool_fields.h"
 #include "runs/tool_names.h"
-#include "runs/tool_records.h"
 
 // The stream that brings in one tool of a remote MCP server.
 namespace tavro {
 
-// The code that reads all records of the tool, which the server describes like this.
-std::string tool_stream_code(JsonView tool, const RecordsPlace& place);
+struct ToolCode {
+    std::string code;
+    std::vector<std::string> other_lists;  // of the answer, each as "data.relations (7)"
+};
+
+// Tries out how the tool, which the server describes like this, gives its records. What it finds stands as constants in
+// the code that reads them all. Those of the `stored` code stay, as long as the tool's answers fit them. Refuses a tool
+// whose answer has no list of records.
+ToolCode settle_tool(ProviderCallContext& context, JsonView tool, std::string_view stored);
 
 // The stream's entry. The table keeps the whole records too, as those of other connectors do, for whatever has no
 // column. Refuses records without simple fields, and such as no fields tell apart, which have no key.

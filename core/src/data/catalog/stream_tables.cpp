@@ -168,6 +168,19 @@ bool stream_column_retype(db::Connection& db, std::string_view table, std::strin
     return true;
 }
 
+void stream_column_declare(db::Connection& db, std::string_view table, std::string_view column, std::string_view type) {
+    const auto& wanted = *column_type(type);
+    const auto takes = "SELECT coalesce(" + replace_all(wanted.check, "{c}", "?1") + ", false)";
+    const bool retyped = stream_column_retype(db, table, column, type, [&](const db::Value& stored) {
+        const auto text = db::text_of(stored).value_or("");
+        const auto number = wanted.sql == "TEXT" ? std::nullopt : parse_json(text);
+        const auto value = number && !number->is_structured() ? db::value_of(*number) : db::Value(text);
+        return std::optional(db.count(takes, value) > 0 ? value : db::Value());
+    });
+    if (!retyped) throw Error(fmt::format("the column '{}' of '{}' keeps its type", column, table));
+    db.run("UPDATE _tavro_columns SET role=? WHERE table_name=? AND name=?", kDeclaredColumn, table, column);
+}
+
 void stream_active_view_create(db::Connection& db, std::string_view table) {
     stream_active_view_drop(db, table);
     const auto view = active_view(table);

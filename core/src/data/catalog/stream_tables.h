@@ -28,11 +28,17 @@ void sealed_table_create(db::Connection& db, const StreamSpec& shape);
 // Adds the columns that an existing table lacks, and gives their names. Nothing else is changed.
 std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSpec& shape);
 
+// The roles of a column whose type followed from the values of a remote tool, and of one to which somebody has given
+// another type since. No other column changes its type.
+inline constexpr std::string_view kLearnedColumn = "learned", kDeclaredColumn = "declared";
+
 // Gives a column another type and each of its stored values, but for NULL, the form that `converted` makes of it. That
 // is no change of the records, so the history does not tell of it. False, and nothing is changed, when it makes none of
 // one value, or when the column was not made by this system.
 bool stream_column_retype(db::Connection& db, std::string_view table, std::string_view column, std::string_view type,
                           const std::function<std::optional<db::Value>(const db::Value&)>& converted);
+// Gives a learned column the type that somebody wants. It is empty where a stored value has no place in it.
+void stream_column_declare(db::Connection& db, std::string_view table, std::string_view column, std::string_view type);
 
 // The name of the table's view.
 std::string active_view(std::string_view table);

@@ -30,7 +30,8 @@ CREATE TABLE IF NOT EXISTS _tavro_tables(name TEXT PRIMARY KEY, kind TEXT NOT NU
     created_at TEXT DEFAULT (datetime('now')), database TEXT);
 -- catalog/: their columns. type is a word of `table_define`, or what SQLite says of a view's column. role 'identity'
 -- marks the provider's raw record, and 'learned' a column whose type follows from the values that a remote tool gave
--- (runs/column_types.h). Unused: derived, inputs.
+-- (runs/column_types.h): inputs tells how many digits its texts of numbers have behind the point. 'declared' is such a
+-- column to which somebody has given another type since. Unused: derived.
 CREATE TABLE IF NOT EXISTS _tavro_columns(table_name TEXT, name TEXT, type TEXT, description TEXT,
     nullable INTEGER, derived TEXT, inputs TEXT, PRIMARY KEY(table_name, name));
 -- Written by the triggers of catalog/history.cpp. op 'update' has one row for each changed column; 'insert' and

@@ -7,7 +7,6 @@
 #include "connectors/connection_status.h"
 #include "console/inventory.h"
 #include "remote_space.h"
-#include "runs/tool_records.h"
 #include "runs/tool_stream.h"
 #include "support/governed_space.h"
 
@@ -60,16 +59,16 @@ const Listing kListings[] = {
     {"pages by a token", R"({"pageToken":null,"pageSize":3})",
      [](const Json& records, JsonView arguments) {
          const auto from = parse_integer(arguments.text("pageToken")).value_or(0);
-         Json answer = {{"items", slice(records, from, kPage)}};
-         if (from + kPage < std::ssize(records)) answer["nextPageToken"] = std::to_string(from + kPage);
+         const auto end = from + arguments.count("pageSize", kPage);
+         Json answer = {{"items", slice(records, from, end - from)}};
+         if (end < std::ssize(records)) answer["nextPageToken"] = std::to_string(end);
          return structured(answer);
      }},
     {"pages by a cursor in an object", R"({"cursor":null,"limit":3})",
      [](const Json& records, JsonView arguments) {
-         const auto from = arguments.count("cursor", 0);
-         const bool more = from + kPage < std::ssize(records);
-         return structured({{"items", slice(records, from, kPage)},
-                            {"pagination", {{"next_cursor", more ? Json(from + kPage) : Json()}}}});
+         const auto from = arguments.count("cursor", 0), end = from + arguments.count("limit", kPage);
+         return structured({{"items", slice(records, from, end - from)},
+                            {"pagination", {{"next_cursor", end < std::ssize(records) ? Json(end) : Json()}}}});
      }},
     {"numbered pages whose first number is not told", R"({"page":null})",
      [](const Json& records, JsonView arguments) {
@@ -78,17 +77,18 @@ const Listing kListings[] = {
      }},
     {"a connection with edges", R"({"first":3,"after":null})",
      [](const Json& records, JsonView arguments) {
-         const auto end = parse_integer(arguments.text("after")).value_or(0) + kPage;
+         const auto from = parse_integer(arguments.text("after")).value_or(0);
+         const auto end = from + arguments.count("first", kPage);
          const Json page = {{"hasNextPage", end < std::ssize(records)}, {"endCursor", std::to_string(end)}};
-         return structured({{"people", {{"nodes", slice(records, end - kPage, kPage)}, {"pageInfo", page}}}});
+         return structured({{"people", {{"nodes", slice(records, from, end - from)}, {"pageInfo", page}}}});
      }},
     {"an offset and no word of the end", R"({"limit":3,"offset":0})",
      [](const Json& records, JsonView arguments) {
-         return structured({{"items", slice(records, arguments.count("offset", 0), kPage)}});
+         return structured({{"items", slice(records, arguments.count("offset", 0), arguments.count("limit", kPage))}});
      }},
     {"a limit alone", R"({"limit":50})",
-     [](const Json& records, JsonView) {
-         return structured({{"items", slice(records, 0, 50)}});
+     [](const Json& records, JsonView arguments) {
+         return structured({{"items", slice(records, 0, arguments.count("limit", 50))}});
      },
      false},
     {"a total without a way on", "{}",
@@ -229,7 +229,7 @@ TEST_F(McpBringIn, TheKeyIsJudgedByEverythingThatWasRead) {
     for (int i = 0; i < 60; ++i) records.push_back({{"customer_id", i % 40}, {"note", fmt::format("n{}", i)}});
     describe("list_orders", {{"offset", 0}, {"limit", 10}});
     remote.tool_result = [&](const Json& arguments) {
-        return structured({{"orders", slice(records, arguments.value("offset", 0), 10)}});
+        return structured({{"orders", slice(records, arguments.value("offset", 0), arguments.value("limit", 10))}});
     };
     const Json brought = bring_in({{"tool", "list_orders"}});
     EXPECT_EQ(members(brought, {"status", "rows_written", "key", "note"}), R"(["ok",60,"note",null])");
@@ -255,7 +255,7 @@ TEST_F(McpBringIn, EveryFieldHasItsColumnWhereverItFirstAppears) {
     records[16]["owner"] = {{"name", "Ann"}};
     describe("list_items", {{"offset", 0}, {"limit", kPage}});
     remote.tool_result = [&](const Json& arguments) {
-        return structured({{"items", slice(records, arguments.value("offset", 0), kPage)}});
+        return structured({{"items", slice(records, arguments.value("offset", 0), arguments.value("limit", kPage))}});
     };
     const auto columns = [&] { return members(bring_in(), {"status", "rows_written", "columns", "note"}); };
     EXPECT_EQ(columns(), R"(["ok",20,["id","owner","due"],null])");
@@ -302,6 +302,109 @@ TEST_F(McpBringIn, AColumnHoldsNumbersWhereAllValuesAreAndNoneWouldChange) {
     EXPECT_THAT(members(bring_in(), {"status", "note"}),
                 HasSubstr(R"(["ok","not all values of total in the table are numbers)"));
     EXPECT_EQ(read("SELECT total FROM {} ORDER BY rowid"), "to be agreed 999.54 7 3");
+}
+
+TEST_F(McpBringIn, WhatStandsInAnObjectBesideTheIdHasColumnsToo) {
+    records = json(R"([{"type":"book","id":1,"attributes":{"title":"a","price":"9.50"},"links":{"self":"/1"}},)"
+                   R"({"type":"book","id":2,"attributes":{"title":"b","price":"10.00"},"links":{"self":"/2"}}])");
+    remote.serve_structured({{"data", records}});
+    const auto table = bare_text(bring_in().at("table"));
+    const auto books = [&] {
+        return rows(fmt::format("SELECT id, attributes_title, attributes_price, links_self FROM {}_active", table));
+    };
+    EXPECT_EQ(books(), "1,a,9.5,/1 2,b,10.0,/2");
+    for (auto& record : records) record.update({{"pages", 100}, {"weight", 5}});
+    records[1]["attributes"]["title"] = "c";
+    remote.serve_structured({{"data", records}});
+    EXPECT_EQ(members(bring_in(), {"status", "key"}), R"(["ok","id"])");
+    EXPECT_EQ(books(), "1,a,9.5,/1 2,c,10.0,/2");
+}
+
+TEST_F(McpBringIn, ATypeFollowsFromAllValuesOfAField) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {R"(["950.00","1200.00","-3.50"])", "real", "1200.0"},
+        {R"(["950","1200",""])", "integer", "1200"},
+        {R"([950,"1200.50",null])", "real", "1200.5"},
+        {R"([true,false,true])", "boolean", "1"},
+        {R"([true,"unknown",false])", "text", "unknown"},
+        {R"(["1.9","1.10","1.11"])", "text", "1.9"},
+        {R"(["0417","0522","1200"])", "text", "1200"},
+        {R"(["1.5","2.25","3"])", "text", "3"},
+        {R"(["12345678901234567.50","1.00","2.00"])", "text", "2.00"},
+        {R"([9007199254740993,0.5,7])", "text", "9007199254740993"},
+    };
+    int number = 0;
+    for (const auto& [values, type, greatest] : cases) {
+        SCOPED_TRACE(values);
+        records = Json::array();
+        for (const auto& value : json(values)) records.push_back({{"id", records.size() + 1}, {"value", value}});
+        const auto tool = fmt::format("list_{}", ++number);
+        describe(tool, Json::object());
+        remote.serve_structured({{"items", records}});
+        const Json brought = bring_in({{"tool", tool}});
+        EXPECT_EQ(members(brought, {"status", "rows_written", "note"}), R"(["ok",3,null])");
+        const auto table = bare_text(brought["table"]);
+        EXPECT_EQ(rows(fmt::format("SELECT (SELECT type FROM _tavro_columns WHERE table_name='{0}' AND name='value'), "
+                                   "max(value) FROM {0}",
+                                   table)),
+                  fmt::format("{},{}", type, greatest));
+    }
+}
+
+// What a later run brings has the form of the earlier values, or stays out of the column.
+TEST_F(McpBringIn, NumbersInTextsKeepTheirForm) {
+    records = json(R"([{"id":1,"total":"950.00","version":"1.1"},{"id":2,"total":"1200.00","version":"1.2"}])");
+    remote.serve_structured({{"items", records}});
+    const auto table = bare_text(bring_in().at("table"));
+    records.push_back(json(R"({"id":3,"total":"2000.50","version":"1.10"})"));
+    remote.serve_structured({{"items", records}});
+    EXPECT_THAT(bare_text(run_items()["unmapped_fields"]), HasSubstr("no column takes: version."));
+    const auto values = [&] { return rows(fmt::format("SELECT total, version FROM {} ORDER BY id", table)); };
+    EXPECT_EQ(values(), "950.0,1.1 1200.0,1.2 2000.5,null");
+    EXPECT_THAT(bare_text(bring_in()["note"]), HasSubstr("not all values of version in the table are numbers"));
+    EXPECT_EQ(values(), "950.0,1.1 1200.0,1.2 2000.5,1.10");
+}
+
+TEST_F(McpBringIn, ATypeThatFollowedFromTheValuesCanBeChanged) {
+    records = json(R"([{"id":1,"total":"950.00","at":"2026-01-31T09:05:00Z"},{"id":2,"total":"7.00","at":"soon"}])");
+    remote.serve_structured({{"items", records}});
+    const auto table = bare_text(bring_in().at("table"));
+    const auto values = [&] { return rows(fmt::format("SELECT total, at FROM {} ORDER BY id", table)); };
+    const auto set_types = [&](const Json& types) {
+        Json stream = call("connector_get", {{"name", kConnector}})["spec"]["streams"][0];
+        stream["types"] = types;  // what it leaves out stays
+        return call("connector_stream_set", {{"connector", kConnector}, {"stream", stream}})["action"];
+    };
+    const auto run = [&] {
+        call("connector_run", {{"connector", kConnector}, {"stream", "list_items"}});
+        return members(run_items(), {"status", "rejected"});
+    };
+    EXPECT_EQ(set_types({{"at", "datetime"}}), "replaced");
+    EXPECT_EQ(values(), "950.0,2026-01-31T09:05:00Z 7.0,null");
+    EXPECT_EQ(set_types({{"at", "datetime"}, {"total", "text"}}), "replaced");
+    EXPECT_EQ(values(), "950,2026-01-31T09:05:00Z 7,null");
+    records[1]["at"] = "2026-02-01";
+    remote.serve_structured({{"items", records}});
+    EXPECT_EQ(run(), R"(["ok",0])");
+    EXPECT_EQ(values(), "950.00,2026-01-31T09:05:00Z 7.00,2026-02-01");
+
+    // Bringing it in again keeps what somebody has chosen.
+    EXPECT_EQ(bring_in()["status"], "ok");
+    EXPECT_EQ(values(), "950.00,2026-01-31T09:05:00Z 7.00,2026-02-01");
+    EXPECT_EQ(set_types({{"at", "datetime"}, {"total", "real"}}), "replaced");
+    EXPECT_EQ(run(), R"(["ok",0])");
+    EXPECT_EQ(values(), "950.0,2026-01-31T09:05:00Z 7.0,2026-02-01");
+}
+
+// The large number may be that of a deleted record.
+TEST_F(McpBringIn, AFractionFindsItsPlaceBesideALargeNumber) {
+    records = json(R"([{"id":1,"size":9007199254740993},{"id":2,"size":7}])");
+    remote.serve_structured({{"items", records}});
+    const auto table = bare_text(bring_in().at("table"));
+    records = json(R"([{"id":2,"size":7},{"id":3,"size":0.5}])");
+    remote.serve_structured({{"items", records}});
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(run_items()["status"], "ok");
+    EXPECT_EQ(rows(fmt::format("SELECT size FROM {} ORDER BY id", table)), "9007199254740993 7 0.5");
 }
 
 // 007 is another record than 7, and 1.10 another version than 1.1.
@@ -382,7 +485,7 @@ TEST_F(McpBringIn, TheKeyIsAFieldThatEveryRecordHas) {
         records.push_back({{"id", i < 15 ? Json(i) : Json()}, {"uuid", fmt::format("u{}", i)}});
     describe("list_items", {{"offset", 0}, {"limit", kPage}});
     remote.tool_result = [&](const Json& arguments) {
-        return structured({{"items", slice(records, arguments.value("offset", 0), kPage)}});
+        return structured({{"items", slice(records, arguments.value("offset", 0), arguments.value("limit", kPage))}});
     };
     EXPECT_EQ(members(bring_in(), {"status", "rows_written", "key"}), R"(["ok",20,"uuid"])");
     EXPECT_EQ(rows("SELECT count(*), count(_deleted_at) FROM mcp_s127_0_0_1_list_items"), "20,0");
@@ -396,7 +499,7 @@ TEST_F(McpBringIn, WhatHasNoRoomForAColumnStaysInTheWholeRecord) {
     }
     describe("list_items", {{"offset", 0}, {"limit", kPage}});
     remote.tool_result = [&](const Json& arguments) {
-        return structured({{"items", slice(records, arguments.value("offset", 0), kPage)}});
+        return structured({{"items", slice(records, arguments.value("offset", 0), arguments.value("limit", kPage))}});
     };
     const Json brought = bring_in();
     EXPECT_EQ(members(brought, {"status", "rows_written", "note"}),
@@ -492,23 +595,21 @@ TEST_F(McpBringIn, ALoneOrderIsNoListOfItsLines) {
     EXPECT_EQ(members(bring_in({{"tool", "get_all"}}), {"rows_written", "key"}), R"([2,"sku"])");
     content.push_back(text_part({{"name", "y"}, {"lines", Json::array()}}));
     const Json run = call("connector_run", {{"connector", kConnector}, {"stream", "get_all"}, {"dry_run", false}});
-    EXPECT_THAT(members(run, {"status", "error"}), HasSubstr("each record as a text of its own"));
+    EXPECT_THAT(members(run, {"status", "error"}), HasSubstr("the answer has lists, but none at lines"));
 }
 
 TEST_F(McpBringIn, TellsWhichOfSeveralListsItTook) {
     remote.serve_structured({{"entities", {{{"name", "Ann"}}}},
                              {"relations", {{{"from", "Ann"}, {"to", "Bo"}}, {{"from", "Bo"}, {"to", "Cy"}}}}});
-    EXPECT_THAT(bare_text(bring_in()["note"]), HasSubstr("`relations` was brought in, and not: entities (1)"));
+    EXPECT_THAT(bare_text(bring_in()["note"]), HasSubstr("not brought in: entities (1)"));
 }
 
 // With a look at every pair of members, this answer of a few hundred kilobytes would take minutes.
-TEST(ToolRecords, AreFoundAmongManySmallTables) {
+TEST_F(McpBringIn, RecordsAreFoundAmongManySmallTables) {
     std::string text = R"({"types":["int"],"columns":["id"])";
     for (int i = 0; i < 50'000; ++i) text += fmt::format(R"(,"t{}":[[1]])", i);
-    const McpToolAnswer answer{.content = Json::array(), .structured = parse_json(text + "}").value()};
-    const auto begin = std::chrono::steady_clock::now();
-    EXPECT_EQ(find_records("list_items", answer).value().columns, "columns");
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(30));
+    remote.serve_structured(json(text + "}"));
+    EXPECT_EQ(bring_in()["rows_written"], 1);
 }
 
 TEST_F(McpBringIn, DifferentToolsHaveDifferentStreamsAndKeepThem) {
@@ -574,6 +675,9 @@ TEST(ToolStream, EachSimpleFieldHasAColumnOfItsOwn) {
     EXPECT_EQ(
         json_text(mapping(R"([{"id":1,"Имя":"a","Город":"b","城市":"c","email":"d","Email":"e","🙂":1}])")),
         R"({"id":"id","ima":"Имя","gorod":"Город","cheng_shi":"城市","email":"email","email_2":"Email","s":"🙂"})");
+    EXPECT_EQ(
+        json_text(mapping(R"([{"id":1,"attributes":{"title":"t","id":7}},{"id":2,"attributes":{"title":null}}])")),
+        R"({"id":"id","attributes_title":"attributes.title","attributes_id":"attributes.id"})");
     EXPECT_THAT(error_of([&] { mapping(R"([{"tags":[],"owner":{}}])"); }), HasSubstr("have no simple fields"));
 }
 
@@ -591,7 +695,7 @@ TEST_F(McpBringIn, NamesFromTheServerAreDataInTheGeneratedCode) {
 
 TEST_F(McpBringIn, AFailedDryRunKeepsTheStreamAndWritesNothing) {
     remote.tool_result = [calls = 0](const Json&) mutable {
-        return Json{{"structuredContent", {{{"id", 1}}}}, {"isError", ++calls == 3}};
+        return Json{{"structuredContent", {{{"id", 1}}}}, {"isError", ++calls == 4}};
     };
     EXPECT_THAT(members(bring_in(), {"status", "step", "error"}),
                 testing::MatchesRegex(R"(\["failed","dry run",.*the tool answered an error.*)"));

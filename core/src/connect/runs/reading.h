@@ -40,8 +40,9 @@ class Reading {
     // Whether a list can have hidden a record that has not changed since. One that is read on from its last record, or
     // by the service's own cursor, hides at most what is changing just now, and a later cursor finds that.
     bool may_have_skipped();
-    // How many records came again in a later page, as they were, and not because others pushed them over the end of
-    // theirs. A list without a fixed order has left out as many others.
+    // How many records came again in a later page, as they were, and neither because others pushed them over the end of
+    // theirs nor because the list puts them first on each page. A list without a fixed order has left out as many
+    // others.
     std::size_t came_again();
 
     struct Count {
@@ -72,8 +73,9 @@ class Reading {
         bool has_steady_total = true;
         std::size_t longest_page = 0;
         bool has_even_pages = true;  // but for the last one, as one list has and the members of several teams have not
-        std::vector<std::size_t> last_page = {};                         // its records, as hashes
-        std::vector<std::pair<std::size_t, std::int64_t>> records = {};  // with the number of the answer
+        std::vector<std::size_t> last_page = {};  // its records, as hashes
+        // All records but those that moved on from the page before, with the number of their answer.
+        std::vector<std::pair<std::size_t, std::int64_t>> records = {};
 
         std::int64_t came_again() const;
     };

@@ -50,5 +50,26 @@ TEST(Reading, KnowsAListThatCanHideRecordsByItsRequests) {
     }
 }
 
+TEST(Reading, CountsWhatAListWithoutAFixedOrderRepeats) {
+    const struct {
+        const char* what;
+        std::vector<std::vector<int>> pages;
+        std::size_t came_again;
+    } cases[] = {
+        {"in order", {{1, 2, 3}, {4, 5, 6}, {7}}, 0},
+        {"others joined ahead", {{1, 2, 3}, {2, 3, 4}, {5, 6, 7}}, 0},
+        {"the same one first on each page", {{9, 1, 2}, {9, 3, 4}, {9, 5}}, 0},
+        {"the last page for any later one", {{1, 2, 3}, {4, 5, 6}, {4, 5, 6}}, 0},
+        {"the members of two teams", {{1, 2, 3}, {4}, {}, {5, 1, 6}, {}}, 0},
+        {"without an order", {{1, 2, 3}, {4, 1, 5}, {2, 6}}, 2},
+    };
+    for (const auto& [what, pages, came_again] : cases) {
+        Reading reading;
+        for (std::size_t i = 0; i < pages.size(); ++i)
+            reading.answered({"GET", "/a", json_text({{"page", i + 1}}), "null"}, json_text({{"items", pages[i]}}), {});
+        EXPECT_EQ(reading.came_again(), came_again) << what;
+    }
+}
+
 }  // namespace
 }  // namespace tavro

@@ -270,8 +270,8 @@ std::string same_key_sentence(const RunResult& result) {
 
 std::string absent_fields_sentence(const std::vector<std::string>& columns) {
     return fmt::format(
-        "no record has a field for {} any more, though many rows have a value there. They keep it until `mapping` names "
-        "the field as the service does now, or has the column no longer",
+        "no record has a field for {} any more, not even those that nobody has edited. The rows keep their values until "
+        "`mapping` names the field as the service does now, or has the column no longer",
         join(columns, ", "));
 }
 

@@ -430,6 +430,16 @@ TEST_F(Progress, ARefusedRecordIsNamedAndHoldsUpNoOther) {
     EXPECT_EQ(rows("SELECT size FROM items WHERE id='3'"), "5");
 }
 
+TEST_F(Progress, ManyRefusedRecordsHoldUpNoOtherEither) {
+    connect();
+    use(R"js(ctx.emit(Array.from({length: 2000}, (_, id) => (
+                 {id, size: id % 2 ? id : 'tbd', at: new Date(Date.UTC(2024, 0, 1) + id * 1000).toISOString()}))))js");
+    const auto answer = run({{"advance", true}});
+    EXPECT_EQ(members(answer, {"status", "rows_written", "watermark"}),
+              R"(["partial",1000,"2024-01-01T00:33:19.000Z"])");
+    EXPECT_THAT(bare_text(member(answer, "refused")), HasSubstr("the table refused 1000 record(s)"));
+}
+
 TEST_F(Progress, ANewTableLacksNoField) {
     records() = some(0, 40, "a", "2024-01");
     connect();

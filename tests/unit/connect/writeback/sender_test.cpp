@@ -876,7 +876,8 @@ TEST_F(WritebackSender, PeopleTakeTurnsAndEachKeepsTheirOrder) {
 TEST_F(WritebackSender, AnEntryOfSeveralPeopleIsSentInTheFirstTurnOfAnyOfThem) {
     start();
     Json records = Json::array();
-    for (char id = 'a'; id <= 't'; ++id) records.push_back({{"id", std::string(1, id)}, {"size", 1}});
+    for (char id = 'a'; id <= 't'; ++id)
+        records.push_back({{"id", std::string(1, id)}, {"name", "Ada"}, {"size", 1}, {"open", true}});
     load(json_text(records));
     std::string sent;
     provider.otherwise([&](const KeptRequest& request) {

@@ -67,7 +67,7 @@ double number_in(std::string_view cell) {
     return parse_number(with_point ? *with_point : plain_number(text, ',').value_or("")).value_or(0);
 }
 
-// Whether the numbers of a row are the sums of those above, and stand behind a word.
+// Whether the numbers of a row are the sums of those above, and stand beside a word.
 bool holds_sums(const CsvFile& csv, std::size_t row) {
     const auto is_sum = [&](std::size_t column) {
         const auto sum = number_in(csv.cell(row, column));
@@ -85,10 +85,10 @@ bool holds_sums(const CsvFile& csv, std::size_t row) {
         const auto cell = content_of(csv.cell(row, column));
         has_word |= cell == Content::word;
         if (cell != Content::value) continue;
-        if (!has_word || !is_sum(column)) return false;
+        if (!is_sum(column)) return false;
         has_sums = true;
     }
-    return has_sums;
+    return has_word && has_sums;
 }
 
 }  // namespace

@@ -85,11 +85,9 @@ bool has_left_its_source(Store& store, const OutboxEntry& entry) {
 
 std::string set_aside_text(std::string_view noted, std::string_view now) {
     const auto then = source_in(noted), today = source_in(now);
-    const auto what =
-        then.address == today.address
-            ? fmt::format("before its connection got another key, account or company at {}", today.address)
-            : fmt::format("for {}, and its connection leads to {} now", then.address, today.address);
-    return fmt::format("made {}: a person decides in the console (Write-back) whether it is sent there", what);
+    if (then.address == today.address)
+        return fmt::format("set aside when its connection got another key, account or company at {}", then.address);
+    return fmt::format("set aside when its connection moved from {} to {}", then.address, today.address);
 }
 
 void set_aside_changes_for_others(Store& store) {

@@ -16,6 +16,7 @@ constexpr const char* kSource =
     "connector || char(10) || coalesce(connection,'default') || char(10) || coalesce(made_for,'')";
 constexpr const char* kWaits = "status IN ('queued','failed') AND error_kind IS NOT 'other_source'";
 
+constexpr const char* kWhoDecides = ": a person decides in the console (Write-back) whether it is still sent";
 constexpr const char* kTakenThere =
     "the server and account that it was made for took it, and its connection has left them";
 
@@ -38,25 +39,26 @@ std::vector<std::int64_t> entries_of(db::Connection& db, const OutboxSource& sou
 }
 
 // Without a version the row counts as older than whatever a run brings.
-void give_row_back(db::Connection& db, const OutboxEntry& entry, std::string_view reason) {
-    db::StatementCache sql(db);
-    if (entry.op == OutboxOp::create)
-        return set_sync_state(sql, entry.table_name, entry.row, SyncState::pending_create, reason);
-    auto values = entry.payload.latest.changes.before;
-    values.update(RecordVersion().columns());
-    set_row_values(sql, entry.table_name, entry.row, values);
+void give_row_back(db::StatementCache& sql, const OutboxEntry& entry, std::string_view reason) {
+    Json values = Json::object();
+    if (entry.op == OutboxOp::update) {
+        values = entry.payload.latest.changes.before;
+        values.update(RecordVersion().columns());
+    }
+    values["_sync_state"] = state_word(entry.op == OutboxOp::create ? SyncState::pending_create : SyncState::synced);
     // Whoever follows their change by its row must not take it for sent.
-    set_sync_state(sql, entry.table_name, entry.row, SyncState::synced,
-                   fmt::format("a change of this row is set aside: {}", reason));
+    values["_sync_error"] = fmt::format("a change of this row was {}{}", reason, kWhoDecides);
+    set_row_values(sql, entry.table_name, entry.row, values);
 }
 
-void set_aside(db::Connection& db, std::int64_t id, std::string_view reason) {
-    keep_aside(db, id, reason);
+void set_aside(db::StatementCache& sql, std::int64_t id, std::string_view reason) {
+    keep_aside(sql, id, reason);
+    auto& db = sql.db();
     const auto entry = read_outbox_entry(db, id).value();
     if (const auto& answered = entry.payload.answered) {
         complete_entry_elsewhere(db, entry, answered->provider_id);
     } else if (stream_table_exists(db, entry.table_name)) {
-        give_row_back(db, entry, reason);
+        give_row_back(sql, entry, reason);
     }
 }
 
@@ -76,9 +78,10 @@ void note_source_of_changes(db::Connection& db, const OutboxSource& source, std:
 }
 
 void set_aside_changes(db::Connection& db, const OutboxSource& source, std::string_view reason) {
+    db::StatementCache sql(db);
     for (const auto id : entries_of(db, source)) {
         try {
-            set_aside(db, id, reason);
+            set_aside(sql, id, reason);
         } catch (const db::Error&) {
             throw;
         } catch (const Error& error) {
@@ -114,11 +117,16 @@ std::vector<std::int64_t> entries_set_aside(db::Connection& db, std::string_view
     return ids;
 }
 
+void refuse_set_aside(const OutboxEntry& entry) {
+    if (entry.own_error == OwnError::other_source)
+        throw Error(fmt::format("entry {} was {}{}", entry.id, entry.error.value_or(""), kWhoDecides));
+}
+
 // A trigger takes an error that changes without its kind for one of an earlier build.
-void keep_aside(db::Connection& db, std::int64_t id, std::string_view reason) {
-    db.run("UPDATE _tavro_outbox SET error_kind=NULL WHERE id=?", id);
-    db.run("UPDATE _tavro_outbox SET status='failed', error=?, error_kind=? WHERE id=?", reason,
-           error_word(OwnError::other_source), id);
+void keep_aside(db::StatementCache& sql, std::int64_t id, std::string_view reason) {
+    sql.run("UPDATE _tavro_outbox SET error_kind=NULL WHERE id=?", id);
+    sql.run("UPDATE _tavro_outbox SET status='failed', error=?, error_kind=? WHERE id=?", reason,
+            error_word(OwnError::other_source), id);
 }
 
 }  // namespace tavro

@@ -31,6 +31,8 @@ void complete_entry_elsewhere(db::Connection& db, const OutboxEntry& entry, cons
 // By age.
 std::vector<std::int64_t> entries_set_aside(db::Connection& db, std::string_view connector,
                                             std::string_view connection);
-void keep_aside(db::Connection& db, std::int64_t id, std::string_view reason);
+void keep_aside(db::StatementCache& sql, std::int64_t id, std::string_view reason);
+// A person decides on all of the connection at once.
+void refuse_set_aside(const OutboxEntry& entry);
 
 }  // namespace tavro

@@ -86,10 +86,10 @@ TEST_F(Sources, ChangesForTheSandboxReachProductionOnlyWhenAPersonSaysSo) {
     EXPECT_EQ(writes(production), "");
     EXPECT_EQ(entries("status, error_kind"), "failed,other_source failed,other_source failed,other_source");
     EXPECT_EQ(items(), "a,Ada,1,synced b,Bo,null,synced null,Cy,3,pending_create");
-    EXPECT_THAT(row_a("_sync_error"), StartsWith("a change of this row is set aside: made for "));
-    EXPECT_THAT(json_text(call("workspace_health")["problems"]),
-                HasSubstr(fmt::format("made for {}, and its connection leads to {} now: a person decides",
-                                      provider.url(), production.url())));
+    EXPECT_THAT(row_a("_sync_error"), StartsWith("a change of this row was set aside when its connection moved from "));
+    EXPECT_THAT(
+        json_text(call("workspace_health")["problems"]),
+        HasSubstr(fmt::format("set aside when its connection moved from {} to {}", provider.url(), production.url())));
     for (const char* tool : {"outbox_retry", "outbox_cancel"})
         EXPECT_THAT(on_entry(tool, 1).dump(), HasSubstr("a person decides in the console"));
     EXPECT_THAT(resolve(1, "retry"), HasSubstr("a person decides in the console"));
@@ -223,7 +223,7 @@ TEST_F(Sources, WhatHasNoRecordThereStaysAndSaysSo) {
     for (int i = 0; i < 2; ++i) read_production(R"([{"id":"a","name":"Real Ada","size":10}])");
     EXPECT_EQ(decide("send"), R"({"decided":2,"left":1,"reason":"there is no such record now"})");
     send_all();
-    EXPECT_THAT(entries("status, error"), HasSubstr("Not sent yet: there is no such record now"));
+    EXPECT_THAT(entries("status, error"), HasSubstr("not sent: there is no such record now"));
     EXPECT_EQ(writes(production), R"(/items/a{"name":"Test"} /new{"name":"Cy","size":3} )");
 }
 

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "connections/read_identity.h"
 #include "outbox/sending.h"
@@ -50,16 +52,18 @@ std::optional<std::string> made_for_now(const Store& store, db::Connection& db, 
     return made_for(store, read_connection(db, connector, connection));
 }
 
-// Those that need something done.
+// Those that need something done. What is set aside comes first, since it makes room in its rows for what goes on.
 std::vector<ChangesOfSource> misdirected_changes(const Store& store, db::Connection& db) {
     std::vector<ChangesOfSource> found;
     for (auto& source : sources_of_waiting_changes(db)) {
         const auto now = made_for_now(store, db, source.connector, source.connection);
         if (!now) continue;
-        const bool is_in_part = is_noted_in_part(source.made_for, *now);
-        if (is_in_part || is_made_for_another(source.made_for, *now))
-            found.push_back({std::move(source), *now, is_in_part});
+        const bool is_in_part = !source.is_aside && is_noted_in_part(source.made_for, *now);
+        const bool is_misdirected =
+            source.is_aside ? source.made_for == *now : is_in_part || is_made_for_another(source.made_for, *now);
+        if (is_misdirected) found.push_back({std::move(source), *now, is_in_part});
     }
+    std::ranges::stable_partition(found, [](const auto& changes) { return !changes.source.is_aside; });
     return found;
 }
 
@@ -97,7 +101,9 @@ void set_aside_changes_for_others(Store& store) {
 
 void set_aside_changes_for_others(const Store& store, db::Connection& db) {
     for (const auto& [source, now, is_noted_in_part] : misdirected_changes(store, db)) {
-        if (is_noted_in_part)
+        if (source.is_aside)
+            resume_changes(db, source);
+        else if (is_noted_in_part)
             note_source_of_changes(db, source, now);
         else
             set_aside_changes(db, source, set_aside_text(source.made_for, now));

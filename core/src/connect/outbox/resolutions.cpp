@@ -111,13 +111,13 @@ std::optional<Json> living_row(db::StatementCache& sql, const OutboxEntry& entry
     return row.step() ? std::optional(row.named_columns()) : std::nullopt;
 }
 
-// Those that have arrived where this one is to go, or wait too.
+// Those that have arrived where this one is to go.
 void leave_out_later_changes(db::StatementCache& sql, OutboxEntry& entry) {
     auto& payload = entry.payload;
     auto& [before, after] = payload.latest.changes;
     auto& newer = sql.bound(
         "SELECT payload FROM _tavro_outbox WHERE table_name=? AND row_key=? AND id>? "
-        "AND (status IN ('queued','sending','failed') OR (status='done' AND made_for=?))",
+        "AND status='done' AND made_for=?",
         entry.table_name, entry.row.text(), entry.id, entry.made_for);
     while (newer.step()) {
         const auto later = parse_payload(newer.view(0)).latest.changes.after;
@@ -192,6 +192,22 @@ std::optional<std::string> take_up_entry(db::StatementCache& sql, const StreamSp
     entry.error.reset();
     queue_again(sql, entry);
     return std::nullopt;
+}
+
+void resume_entry(db::StatementCache& sql, OutboxEntry entry) {
+    if (!stream_table_exists(sql.db(), entry.table_name)) return;
+    if (entry.op == OutboxOp::update) {
+        const auto row = find_record_row(sql, entry.table_name, entry.row, /*keyed_by_connection=*/true);
+        // Another change of the record has to be sent first.
+        if (row && row->state != state_word(SyncState::synced)) return;
+        // The other values may be those of another server, so whatever a run brings is newer.
+        auto values = entry.payload.latest.changes.after;
+        values.update(RecordVersion().columns());
+        set_row_values(sql, entry.table_name, entry.row, values);
+    }
+    entry.error.reset();
+    queue_again(sql, entry);
+    if (entry.payload.theirs) mark_conflict(sql, entry, record_of(*entry.payload.theirs));
 }
 
 void hasten_outbox_entries(db::Connection& db, std::string_view connector, std::optional<std::string_view> connection) {

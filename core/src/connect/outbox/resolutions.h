@@ -37,6 +37,9 @@ Json cancel_entry(db::Connection& db, std::int64_t id, std::string_view person);
 // stays aside, if it does.
 std::optional<std::string> take_up_entry(db::StatementCache& sql, const StreamSpec& stream, OutboxEntry entry);
 
+// The connection of a change that was set aside leads again to the server and account that it was made for.
+void resume_entry(db::StatementCache& sql, OutboxEntry entry);
+
 // Makes due what waits for a later try on one connection, or on all of the connector.
 void hasten_outbox_entries(db::Connection& db, std::string_view connector,
                            std::optional<std::string_view> connection = {});

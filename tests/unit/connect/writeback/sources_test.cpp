@@ -217,6 +217,43 @@ TEST_F(Sources, AnEditOfSuchARowIsForTodaysServer) {
     EXPECT_EQ(entries("status"), "cancelled done done done done");
 }
 
+TEST_F(Sources, ChangesGoOnWhenTheirConnectionLeadsBackToTheirServer) {
+    edit_while_sandbox_is_down();
+    move_to_production();
+    read_production();
+    upsert(R"([{"id":"a","name":"Ada Real"}])");
+    for (const char* path : {"/items/a", "/items/b"}) provider.on(path, take_changes);
+    provider.on("/new", take_new_record);
+    define_stream();
+    enter_key(kToken);
+    enable();
+    send_all();
+    EXPECT_EQ(writes(provider), kAllThree);
+    EXPECT_EQ(writes(production), "");
+    EXPECT_EQ(entries("status, error_kind"), "done,null done,null done,null failed,other_source");
+}
+
+// Whoever edits the new row while the connection leads elsewhere does not mean it for the first server.
+TEST_F(Sources, ANewRowThatWasEditedMeanwhileWaitsForAPerson) {
+    edit_while_sandbox_is_down();
+    enter_key("key of another account");
+    sql("UPDATE items SET size=4 WHERE _sync_state='pending_create'");
+    enter_key(kToken);
+    EXPECT_EQ(entries("status, error_kind"), "queued,null queued,null failed,other_source");
+}
+
+TEST_F(Sources, AConflictIsStillOneAfterTheWayBack) {
+    upsert(R"([{"id":"a","name":"Ida"}])");
+    load(R"([{"id":"a","name":"Eda","size":1,"open":true},{"id":"b","name":"Bo"}])");
+    const auto conflict = entries("status, error_kind, error, payload");
+    ASSERT_THAT(conflict, StartsWith("failed,conflict,"));
+    enter_key("a wrong key");
+    EXPECT_EQ(row_a("name, _sync_state"), "Ada,synced");
+    enter_key(kToken);
+    EXPECT_EQ(entries("status, error_kind, error, payload"), conflict);
+    EXPECT_EQ(row_a("name, _sync_state"), "Ida,conflict");
+}
+
 TEST_F(Sources, WhatHasNoRecordThereStaysAndSaysSo) {
     edit_while_sandbox_is_down();
     move_to_production();

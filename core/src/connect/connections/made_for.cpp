@@ -82,8 +82,8 @@ bool is_made_for_another(std::string_view noted, std::string_view now) {
     return !noted.empty() && is_other_source(source_in(noted).identity, source_in(now).identity);
 }
 
-bool has_left_its_source(Store& store, const OutboxEntry& entry) {
-    const auto now = made_for_now(store, *store_reader(store), entry.connector, entry.connection);
+bool has_left_its_source(const Store& store, db::Connection& db, const OutboxEntry& entry) {
+    const auto now = made_for_now(store, db, entry.connector, entry.connection);
     return now && is_made_for_another(entry.made_for, *now);
 }
 

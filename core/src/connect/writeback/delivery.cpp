@@ -389,8 +389,8 @@ class Delivery {
         bool done = true;
         try {
             keep(stop_, [&] {
-                if (has_left_its_source(store_, entry_)) return finish_entry_elsewhere(store_, entry_, provider_id);
-                done = finish_entry(store_, entry_, provider_id, values, remark);
+                done = finish_entry(store_, entry_, provider_id, values, remark,
+                                    [&](db::Connection& db) { return has_left_its_source(store_, db, entry_); });
             });
         } catch (const db::Error& error) {
             // The provider has the changes, so the entry must not come back by itself.

@@ -1,9 +1,12 @@
 #include <fmt/format.h>
 
+#include <future>
+#include <optional>
 #include <thread>
 
 #include "connections/connection_changes.h"
 #include "connections/made_for.h"
+#include "support/eventually.h"
 #include "writeback_space.h"
 
 namespace tavro::test {
@@ -196,6 +199,22 @@ TEST_F(Sources, AnAnswerThatComesAfterTheMoveSaysNothingOfTodaysRecord) {
     read_production(there);
     EXPECT_EQ(row_a("name, size, _sync_state"), "Real Ada,10,synced");
     EXPECT_EQ(writes(production), "");
+}
+
+// The connection moves while the answer waits for the writer.
+TEST_F(Sources, AnAnswerIsStoredForWhereTheConnectionLeadsThen) {
+    Gate gate;
+    provider.on("/items/a", record(R"({"id":"a","name":"Test","size":1,"open":true})").held_by(gate));
+    upsert(R"([{"id":"a","name":"Test"}])");
+    const auto sender = std::async(std::launch::async, [&] { tick(); });
+    provider.wait_for_requests(1, "/items/a");
+    std::optional<WriterLock> writer(std::in_place, store, "ana@example.com");
+    gate.release();
+    EXPECT_TRUE(eventually([&] { return writer->wanted(); }));
+    connection_secrets_merge(writer->db(), "crm", "default", {{"token", "key of another account"}});
+    writer.reset();
+    sender.wait();
+    EXPECT_THAT(entries("status, error"), HasSubstr("its connection has left them"));
 }
 
 TEST_F(Sources, AnEditOfSuchARowIsForTodaysServer) {

@@ -212,9 +212,16 @@ class Delivery {
         if (stop_.stop_requested()) throw TemporaryFailure(kStopped);
     }
 
+    // The handlers of one send can take minutes. A sign-in with another account has replaced the token meanwhile.
+    void require_same_source() const {
+        if (has_left_its_source(store_, *store_reader(store_), entry_))
+            throw MadeForAnother("its connection got another server or account during the send");
+    }
+
     WriteRunOutcome run(HandlerMode mode, const std::string& code, const Json& request,
                         std::optional<std::string> idempotency_key = {}) {
         require_running();
+        require_same_source();
         try {
             auto outcome = run_write_handler(
                 providers_, store_, plan_, {mode, code, request, std::move(idempotency_key), stop_, secret_, person_});

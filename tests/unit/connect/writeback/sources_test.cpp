@@ -217,6 +217,20 @@ TEST_F(Sources, AnAnswerIsStoredForWhereTheConnectionLeadsThen) {
     EXPECT_THAT(entries("status, error"), HasSubstr("its connection has left them"));
 }
 
+TEST_F(Sources, AnotherAccountEndsASendBetweenItsSteps) {
+    start({{"write", {{"fetch", fetch_code()}}}});
+    Gate gate;
+    provider.on("/current/a", record(R"({"id":"a","name":"Ada","size":1,"open":true})").held_by(gate));
+    upsert(R"([{"id":"a","name":"Test"}])");
+    const auto sender = std::async(std::launch::async, [&] { tick(); });
+    provider.wait_for_requests(1, "/current/a");
+    enter_key("key of another account");
+    gate.release();
+    sender.wait();
+    EXPECT_EQ(writes(provider), "");
+    EXPECT_EQ(entries("status, error_kind"), "failed,other_source");
+}
+
 TEST_F(Sources, AnEditOfSuchARowIsForTodaysServer) {
     edit_while_sandbox_is_down();
     move_to_production();

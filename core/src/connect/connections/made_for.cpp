@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "connections/read_identity.h"
 #include "outbox/sending.h"
@@ -50,16 +52,18 @@ std::optional<std::string> made_for_now(const Store& store, db::Connection& db, 
     return made_for(store, read_connection(db, connector, connection));
 }
 
-// Those that need something done.
+// Those that need something done. What is set aside comes first, since it makes room in its rows for what goes on.
 std::vector<ChangesOfSource> misdirected_changes(const Store& store, db::Connection& db) {
     std::vector<ChangesOfSource> found;
     for (auto& source : sources_of_waiting_changes(db)) {
         const auto now = made_for_now(store, db, source.connector, source.connection);
         if (!now) continue;
-        const bool is_in_part = is_noted_in_part(source.made_for, *now);
-        if (is_in_part || is_made_for_another(source.made_for, *now))
-            found.push_back({std::move(source), *now, is_in_part});
+        const bool is_in_part = !source.is_aside && is_noted_in_part(source.made_for, *now);
+        const bool is_misdirected =
+            source.is_aside ? source.made_for == *now : is_in_part || is_made_for_another(source.made_for, *now);
+        if (is_misdirected) found.push_back({std::move(source), *now, is_in_part});
     }
+    std::ranges::stable_partition(found, [](const auto& changes) { return !changes.source.is_aside; });
     return found;
 }
 
@@ -78,18 +82,16 @@ bool is_made_for_another(std::string_view noted, std::string_view now) {
     return !noted.empty() && is_other_source(source_in(noted).identity, source_in(now).identity);
 }
 
-bool has_left_its_source(Store& store, const OutboxEntry& entry) {
-    const auto now = made_for_now(store, *store_reader(store), entry.connector, entry.connection);
+bool has_left_its_source(const Store& store, db::Connection& db, const OutboxEntry& entry) {
+    const auto now = made_for_now(store, db, entry.connector, entry.connection);
     return now && is_made_for_another(entry.made_for, *now);
 }
 
 std::string set_aside_text(std::string_view noted, std::string_view now) {
     const auto then = source_in(noted), today = source_in(now);
-    const auto what =
-        then.address == today.address
-            ? fmt::format("before its connection got another key, account or company at {}", today.address)
-            : fmt::format("for {}, and its connection leads to {} now", then.address, today.address);
-    return fmt::format("made {}: a person decides in the console (Write-back) whether it is sent there", what);
+    if (then.address == today.address)
+        return fmt::format("set aside when its connection got another key, account or company at {}", then.address);
+    return fmt::format("set aside when its connection moved from {} to {}", then.address, today.address);
 }
 
 void set_aside_changes_for_others(Store& store) {
@@ -99,7 +101,9 @@ void set_aside_changes_for_others(Store& store) {
 
 void set_aside_changes_for_others(const Store& store, db::Connection& db) {
     for (const auto& [source, now, is_noted_in_part] : misdirected_changes(store, db)) {
-        if (is_noted_in_part)
+        if (source.is_aside)
+            resume_changes(db, source);
+        else if (is_noted_in_part)
             note_source_of_changes(db, source, now);
         else
             set_aside_changes(db, source, set_aside_text(source.made_for, now));

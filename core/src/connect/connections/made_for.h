@@ -20,10 +20,11 @@ std::string made_for(const Store& store, const ConnectionSnapshot& snapshot);
 bool is_made_for_another(std::string_view noted, std::string_view now);
 std::string set_aside_text(std::string_view noted, std::string_view now);
 // Whether the connection leads elsewhere since the entry was made.
-bool has_left_its_source(Store& store, const OutboxEntry& entry);
+bool has_left_its_source(const Store& store, db::Connection& db, const OutboxEntry& entry);
 
-// Sets aside the changes whose connections have come to lead elsewhere (outbox/set_aside.h). Whoever is about to act on
-// waiting changes, or on the rows that these hold, calls this first. The second one runs inside a write.
+// Sets aside the changes whose connections have come to lead elsewhere (outbox/set_aside.h), and lets those go on whose
+// connections lead back. Whoever is about to act on waiting changes, or on the rows that these hold, calls this first.
+// The second one runs inside a write.
 void set_aside_changes_for_others(Store& store);
 void set_aside_changes_for_others(const Store& store, db::Connection& db);
 

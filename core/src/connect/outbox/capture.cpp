@@ -93,8 +93,12 @@ std::string waiting_changes_of(std::string_view person) {
 
 // An entry that several people have changed waits in the queue of whoever has fewer changes waiting, since its turn
 // comes first there.
+//
+// Whoever changes a new row that was set aside writes for today's server, so the row is made for no single one any
+// more.
 const std::string kJoin = fmt::format(
     "UPDATE _tavro_outbox SET payload=?1, status='queued', error=NULL, next_at=datetime('now'), idempotency_key=?2, "
+    "made_for=iif(error_kind IS 'other_source', json_set(made_for,'$[0]',''), made_for), "
     "attempts=CASE WHEN status='failed' THEN 0 ELSE attempts END, joined_by=iif({} < {}, ?3, joined_by) WHERE id=?4",
     waiting_changes_of("?3"), waiting_changes_of("coalesce(_tavro_outbox.joined_by,_tavro_outbox.requested_by)"));
 

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "catalog/connector_spec.h"
 #include "db/connection.h"
 #include "outbox/entry.h"
 
@@ -15,9 +16,6 @@ namespace tavro {
 
 // The refusal of an entry that does not exist, or not for the caller.
 std::string no_entry_text(std::int64_t id);
-
-// Refuses a change that was set aside: a person decides on all of its connection at once.
-void refuse_set_aside(const OutboxEntry& entry);
 
 // An agent's retry. It refuses a conflict, and the entry keeps its error text while it waits.
 Json retry_entry(db::Connection& db, std::int64_t id);
@@ -37,7 +35,10 @@ Json cancel_entry(db::Connection& db, std::int64_t id, std::string_view person);
 // connection leads now, which the entry notes already. It is written into the row that has the record's ID there, and
 // waits to be sent like any other. A column that somebody has changed since keeps the later value. Gives why the change
 // stays aside, if it does.
-std::optional<std::string> take_up_entry(db::Connection& db, OutboxEntry entry);
+std::optional<std::string> take_up_entry(db::StatementCache& sql, const StreamSpec& stream, OutboxEntry entry);
+
+// The connection of a change that was set aside leads again to the server and account that it was made for.
+void resume_entry(db::StatementCache& sql, OutboxEntry entry);
 
 // Makes due what waits for a later try on one connection, or on all of the connector.
 void hasten_outbox_entries(db::Connection& db, std::string_view connector,

@@ -150,16 +150,13 @@ void save_entry_payload(Store& store, const OutboxEntry& entry) {
 }
 
 bool finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values,
-                  const std::string& remark) {
+                  const std::string& remark, const std::function<bool(db::Connection&)>& has_left_source) {
     return with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
-        return !is_being_sent(db, entry) ||
-               complete_entry(db, entry, provider_id, values, std::string(first_chars(remark, kLongestError)));
-    });
-}
-
-void finish_entry_elsewhere(Store& store, const OutboxEntry& entry, const std::string& provider_id) {
-    with_synced_writer(store, kWritebackSender, [&](db::Connection& db) {
-        if (is_being_sent(db, entry)) complete_entry_elsewhere(db, entry, provider_id);
+        if (!is_being_sent(db, entry)) return true;
+        if (!has_left_source(db))
+            return complete_entry(db, entry, provider_id, values, std::string(first_chars(remark, kLongestError)));
+        complete_entry_elsewhere(db, entry, provider_id);
+        return true;
     });
 }
 

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -52,12 +53,10 @@ std::optional<OutboxEntry> claim_entry(Store& store, std::int64_t id);
 // Stores the payload of an entry that is being sent.
 void save_entry_payload(Store& store, const OutboxEntry& entry);
 
-// As `complete_entry`, all or nothing. What was cancelled meanwhile stays so.
+// As `complete_entry`, all or nothing, or as `complete_entry_elsewhere` where the connection has left the entry's
+// source by the time of the write. What was cancelled meanwhile stays so.
 bool finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values,
-                  const std::string& remark);
-
-// As `complete_entry_elsewhere`.
-void finish_entry_elsewhere(Store& store, const OutboxEntry& entry, const std::string& provider_id);
+                  const std::string& remark, const std::function<bool(db::Connection&)>& has_left_source);
 
 // The connection of an entry that is being sent cannot be used before a person acts. This entry and all others that are
 // due for the connection tell what to do and wait, until `hasten_outbox_entries` or for an hour. The send does not

@@ -2,26 +2,31 @@
 
 #include <fmt/format.h>
 
+#include <functional>
+
 #include "base/text.h"
 #include "db/sql.h"
 #include "outbox/completion.h"
+#include "outbox/resolutions.h"
 
 namespace tavro {
 
 namespace {
 
-constexpr const char* kIndex = "_tavro_outbox_sources";
+constexpr const char* kIndex = "_tavro_outbox_destinations";
 // As the index has it.
 constexpr const char* kSource =
-    "connector || char(10) || coalesce(connection,'default') || char(10) || coalesce(made_for,'')";
-constexpr const char* kWaits = "status IN ('queued','failed') AND error_kind IS NOT 'other_source'";
+    "connector || char(10) || coalesce(connection,'default') || char(10) || coalesce(made_for,'') || char(10) || "
+    "(error_kind IS 'other_source')";
+constexpr const char* kWaits = "status IN ('queued','failed')";
 
+constexpr const char* kWhoDecides = ": a person decides in the console (Write-back) whether it is still sent";
 constexpr const char* kTakenThere =
     "the server and account that it was made for took it, and its connection has left them";
 
 // Steps from one source to the next, so it takes no longer where many entries wait.
 const std::string kSources = fmt::format(
-    "WITH RECURSIVE waiting(source) AS NOT MATERIALIZED (SELECT {} FROM _tavro_outbox INDEXED BY _tavro_outbox_sources WHERE {}), "
+    "WITH RECURSIVE waiting(source) AS NOT MATERIALIZED (SELECT {} FROM _tavro_outbox INDEXED BY _tavro_outbox_destinations WHERE {}), "
     "sources(name) AS (SELECT min(source) FROM waiting UNION ALL "
     "SELECT (SELECT min(source) FROM waiting WHERE source>name) FROM sources WHERE name IS NOT NULL) "
     "SELECT name FROM sources WHERE name IS NOT NULL",
@@ -29,34 +34,51 @@ const std::string kSources = fmt::format(
 
 std::vector<std::int64_t> entries_of(db::Connection& db, const OutboxSource& source) {
     std::vector<std::int64_t> ids;
-    const auto select = fmt::format(
-        "SELECT id FROM _tavro_outbox INDEXED BY _tavro_outbox_sources WHERE {}=? AND {} ORDER BY id", kSource, kWaits);
-    for (auto& row : db.query(sql::by_index_if_made(db, select, kIndex),
-                              join({source.connector, source.connection, source.made_for}, "\n")))
+    const auto select =
+        fmt::format("SELECT id FROM _tavro_outbox INDEXED BY _tavro_outbox_destinations WHERE {}=? AND {} ORDER BY id",
+                    kSource, kWaits);
+    for (auto& row :
+         db.query(sql::by_index_if_made(db, select, kIndex),
+                  join({source.connector, source.connection, source.made_for, source.is_aside ? "1" : "0"}, "\n")))
         ids.push_back(row.integer(0));
     return ids;
 }
 
 // Without a version the row counts as older than whatever a run brings.
-void give_row_back(db::Connection& db, const OutboxEntry& entry, std::string_view reason) {
-    db::StatementCache sql(db);
-    if (entry.op == OutboxOp::create)
-        return set_sync_state(sql, entry.table_name, entry.row, SyncState::pending_create, reason);
-    auto values = entry.payload.latest.changes.before;
-    values.update(RecordVersion().columns());
-    set_row_values(sql, entry.table_name, entry.row, values);
+void give_row_back(db::StatementCache& sql, const OutboxEntry& entry, std::string_view reason) {
+    Json values = Json::object();
+    if (entry.op == OutboxOp::update) {
+        values = entry.payload.latest.changes.before;
+        values.update(RecordVersion().columns());
+    }
+    values["_sync_state"] = state_word(entry.op == OutboxOp::create ? SyncState::pending_create : SyncState::synced);
     // Whoever follows their change by its row must not take it for sent.
-    set_sync_state(sql, entry.table_name, entry.row, SyncState::synced,
-                   fmt::format("a change of this row is set aside: {}", reason));
+    values["_sync_error"] = fmt::format("a change of this row was {}{}", reason, kWhoDecides);
+    set_row_values(sql, entry.table_name, entry.row, values);
 }
 
-void set_aside(db::Connection& db, std::int64_t id, std::string_view reason) {
-    keep_aside(db, id, reason);
-    const auto entry = read_outbox_entry(db, id).value();
+void set_aside(db::StatementCache& sql, const OutboxEntry& entry, std::string_view reason) {
+    keep_aside(sql, entry.id, reason);
     if (const auto& answered = entry.payload.answered) {
-        complete_entry_elsewhere(db, entry, answered->provider_id);
-    } else if (stream_table_exists(db, entry.table_name)) {
-        give_row_back(db, entry, reason);
+        complete_entry_elsewhere(sql.db(), entry, answered->provider_id);
+    } else if (stream_table_exists(sql.db(), entry.table_name)) {
+        give_row_back(sql, entry, reason);
+    }
+}
+
+void for_each_entry(db::Connection& db, const OutboxSource& source,
+                    const std::function<void(db::StatementCache&, const OutboxEntry&)>& change) {
+    db::StatementCache sql(db);
+    for (const auto id : entries_of(db, source)) {
+        try {
+            change(sql, read_outbox_entry(db, id).value());
+        } catch (const db::Error&) {
+            throw;
+        } catch (const Error& error) {
+            // Nobody can understand the entry, such as one of a later version, and so it is never sent.
+            db.run("UPDATE _tavro_outbox SET status='failed', error=?, error_kind=NULL, made_for=NULL WHERE id=?",
+                   error.what(), id);
+        }
     }
 }
 
@@ -66,7 +88,8 @@ std::vector<OutboxSource> sources_of_waiting_changes(db::Connection& db) {
     std::vector<OutboxSource> sources;
     for (const auto& name : db.texts(sql::by_index_if_made(db, kSources, kIndex))) {
         auto parts = split(name, '\n');
-        sources.push_back({std::string(parts.at(0)), std::string(parts.at(1)), std::string(parts.at(2))});
+        sources.push_back(
+            {std::string(parts.at(0)), std::string(parts.at(1)), std::string(parts.at(2)), parts.at(3) == "1"});
     }
     return sources;
 }
@@ -76,17 +99,11 @@ void note_source_of_changes(db::Connection& db, const OutboxSource& source, std:
 }
 
 void set_aside_changes(db::Connection& db, const OutboxSource& source, std::string_view reason) {
-    for (const auto id : entries_of(db, source)) {
-        try {
-            set_aside(db, id, reason);
-        } catch (const db::Error&) {
-            throw;
-        } catch (const Error& error) {
-            // Nobody can understand the entry, such as one of a later version, and so it is never sent.
-            db.run("UPDATE _tavro_outbox SET status='failed', error=?, error_kind=NULL, made_for=NULL WHERE id=?",
-                   error.what(), id);
-        }
-    }
+    for_each_entry(db, source, [&](auto& sql, const auto& entry) { set_aside(sql, entry, reason); });
+}
+
+void resume_changes(db::Connection& db, const OutboxSource& source) {
+    for_each_entry(db, source, [](auto& sql, const auto& entry) { resume_entry(sql, entry); });
 }
 
 void complete_entry_elsewhere(db::Connection& db, const OutboxEntry& entry, const std::string& provider_id) {
@@ -114,11 +131,16 @@ std::vector<std::int64_t> entries_set_aside(db::Connection& db, std::string_view
     return ids;
 }
 
+void refuse_set_aside(const OutboxEntry& entry) {
+    if (entry.own_error == OwnError::other_source)
+        throw Error(fmt::format("entry {} was {}{}", entry.id, entry.error.value_or(""), kWhoDecides));
+}
+
 // A trigger takes an error that changes without its kind for one of an earlier build.
-void keep_aside(db::Connection& db, std::int64_t id, std::string_view reason) {
-    db.run("UPDATE _tavro_outbox SET error_kind=NULL WHERE id=?", id);
-    db.run("UPDATE _tavro_outbox SET status='failed', error=?, error_kind=? WHERE id=?", reason,
-           error_word(OwnError::other_source), id);
+void keep_aside(db::StatementCache& sql, std::int64_t id, std::string_view reason) {
+    sql.run("UPDATE _tavro_outbox SET error_kind=NULL WHERE id=?", id);
+    sql.run("UPDATE _tavro_outbox SET status='failed', error=?, error_kind=? WHERE id=?", reason,
+            error_word(OwnError::other_source), id);
 }
 
 }  // namespace tavro

@@ -212,9 +212,16 @@ class Delivery {
         if (stop_.stop_requested()) throw TemporaryFailure(kStopped);
     }
 
+    // The handlers of one send can take minutes. A sign-in with another account has replaced the token meanwhile.
+    void require_same_source() const {
+        if (has_left_its_source(store_, *store_reader(store_), entry_))
+            throw MadeForAnother("its connection got another server or account during the send");
+    }
+
     WriteRunOutcome run(HandlerMode mode, const std::string& code, const Json& request,
                         std::optional<std::string> idempotency_key = {}) {
         require_running();
+        require_same_source();
         try {
             auto outcome = run_write_handler(
                 providers_, store_, plan_, {mode, code, request, std::move(idempotency_key), stop_, secret_, person_});
@@ -389,8 +396,8 @@ class Delivery {
         bool done = true;
         try {
             keep(stop_, [&] {
-                if (has_left_its_source(store_, entry_)) return finish_entry_elsewhere(store_, entry_, provider_id);
-                done = finish_entry(store_, entry_, provider_id, values, remark);
+                done = finish_entry(store_, entry_, provider_id, values, remark,
+                                    [&](db::Connection& db) { return has_left_its_source(store_, db, entry_); });
             });
         } catch (const db::Error& error) {
             // The provider has the changes, so the entry must not come back by itself.

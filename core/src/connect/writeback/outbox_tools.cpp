@@ -190,28 +190,38 @@ std::vector<OutboxEntry> seen_entries_set_aside(db::Connection& db, const Caller
     return entries;
 }
 
-// Gives why the change stays aside, if it does.
-std::optional<std::string> send_here(Store& store, db::Connection& db, OutboxEntry entry, const std::string& now) {
-    entry.made_for = now;
+// What holds for all changes of one kind in one table.
+struct Destination {
+    StreamSpec stream;
+    std::optional<std::string> refusal;  // why none of them can be sent now
+};
+
+Destination destination_of(Store& store, db::Connection& db, const OutboxEntry& entry) {
+    Destination destination{stream_for_table(db, entry.table_name).value_or(StreamSpec()), {}};
     try {
         check_can_be_sent(store, entry);
     } catch (const db::Error&) {
         throw;
     } catch (const Error& refusal) {
-        return refusal.what();
+        destination.refusal = refusal.what();
     }
-    return take_up_entry(db, std::move(entry));
+    return destination;
 }
 
-// The entries are those of one connection.
-Json send_here(Store& store, db::Connection& db, const std::vector<OutboxEntry>& entries) {
+// The entries are those of one connection, which may be very many.
+Json send_here(Store& store, db::Connection& db, std::vector<OutboxEntry> entries, const std::string& now) {
+    db::StatementCache sql(db);
+    std::map<std::pair<std::string, OutboxOp>, Destination> destinations;
     std::size_t left = 0;
     std::optional<std::string> reason;
-    for (const auto& entry : entries) {
-        const auto now = made_for(store, read_connection(db, entry.connector, entry.connection));
-        const auto why = send_here(store, db, entry, now);
+    for (auto& entry : entries) {
+        entry.made_for = now;
+        const std::pair kind(entry.table_name, entry.op);
+        if (!destinations.contains(kind)) destinations.emplace(kind, destination_of(store, db, entry));
+        const auto& [stream, refusal] = destinations.at(kind);
+        const auto why = refusal ? refusal : take_up_entry(sql, stream, entry);
         if (!why) continue;
-        keep_aside(db, entry.id, fmt::format("{}. Not sent yet: {}", set_aside_text(entry.made_for, now), *why));
+        keep_aside(sql, entry.id, fmt::format("not sent: {}", *why));
         reason = why;
         ++left;
     }
@@ -285,8 +295,10 @@ Json decide_changes(const Caller& caller, std::string_view connector, std::strin
     if (action != "send" && action != "cancel") throw Error(fmt::format("action '{}' unknown: send | cancel", action));
     const auto& person = caller.person.email;
     Json answer = with_writer(caller.store, person, [&](db::Connection& db) -> Json {
-        const auto entries = seen_entries_set_aside(db, caller, connector, connection);
-        if (action == "send") return send_here(caller.store, db, entries);
+        auto entries = seen_entries_set_aside(db, caller, connector, connection);
+        if (action == "send" && !entries.empty())
+            return send_here(caller.store, db, std::move(entries),
+                             made_for(caller.store, read_connection(db, connector, connection)));
         for (const auto& entry : entries) cancel_entry(db, entry.id, person);
         return {{"decided", entries.size()}, {"left", 0}, {"reason", nullptr}};
     });

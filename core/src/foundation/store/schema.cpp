@@ -654,9 +654,9 @@ void note_for_whom_changes_were_made(db::Connection& db) { add_column(db, {"_tav
 
 void index_sources_of_changes(db::Connection& db) {
     db.batch(R"sql(
-CREATE INDEX _tavro_outbox_sources ON _tavro_outbox(
-    connector || char(10) || coalesce(connection,'default') || char(10) || coalesce(made_for,''))
-    WHERE status IN ('queued','failed') AND error_kind IS NOT 'other_source';
+CREATE INDEX _tavro_outbox_destinations ON _tavro_outbox(
+    connector || char(10) || coalesce(connection,'default') || char(10) || coalesce(made_for,'') || char(10) ||
+    (error_kind IS 'other_source')) WHERE status IN ('queued','failed');
 CREATE INDEX _tavro_outbox_rows ON _tavro_outbox(table_name, row_key, id))sql");
 }
 

@@ -1,9 +1,12 @@
 #include <fmt/format.h>
 
+#include <future>
+#include <optional>
 #include <thread>
 
 #include "connections/connection_changes.h"
 #include "connections/made_for.h"
+#include "support/eventually.h"
 #include "writeback_space.h"
 
 namespace tavro::test {
@@ -86,10 +89,10 @@ TEST_F(Sources, ChangesForTheSandboxReachProductionOnlyWhenAPersonSaysSo) {
     EXPECT_EQ(writes(production), "");
     EXPECT_EQ(entries("status, error_kind"), "failed,other_source failed,other_source failed,other_source");
     EXPECT_EQ(items(), "a,Ada,1,synced b,Bo,null,synced null,Cy,3,pending_create");
-    EXPECT_THAT(row_a("_sync_error"), StartsWith("a change of this row is set aside: made for "));
-    EXPECT_THAT(json_text(call("workspace_health")["problems"]),
-                HasSubstr(fmt::format("made for {}, and its connection leads to {} now: a person decides",
-                                      provider.url(), production.url())));
+    EXPECT_THAT(row_a("_sync_error"), StartsWith("a change of this row was set aside when its connection moved from "));
+    EXPECT_THAT(
+        json_text(call("workspace_health")["problems"]),
+        HasSubstr(fmt::format("set aside when its connection moved from {} to {}", provider.url(), production.url())));
     for (const char* tool : {"outbox_retry", "outbox_cancel"})
         EXPECT_THAT(on_entry(tool, 1).dump(), HasSubstr("a person decides in the console"));
     EXPECT_THAT(resolve(1, "retry"), HasSubstr("a person decides in the console"));
@@ -198,6 +201,36 @@ TEST_F(Sources, AnAnswerThatComesAfterTheMoveSaysNothingOfTodaysRecord) {
     EXPECT_EQ(writes(production), "");
 }
 
+// The connection moves while the answer waits for the writer.
+TEST_F(Sources, AnAnswerIsStoredForWhereTheConnectionLeadsThen) {
+    Gate gate;
+    provider.on("/items/a", record(R"({"id":"a","name":"Test","size":1,"open":true})").held_by(gate));
+    upsert(R"([{"id":"a","name":"Test"}])");
+    const auto sender = std::async(std::launch::async, [&] { tick(); });
+    provider.wait_for_requests(1, "/items/a");
+    std::optional<WriterLock> writer(std::in_place, store, "ana@example.com");
+    gate.release();
+    EXPECT_TRUE(eventually([&] { return writer->wanted(); }));
+    connection_secrets_merge(writer->db(), "crm", "default", {{"token", "key of another account"}});
+    writer.reset();
+    sender.wait();
+    EXPECT_THAT(entries("status, error"), HasSubstr("its connection has left them"));
+}
+
+TEST_F(Sources, AnotherAccountEndsASendBetweenItsSteps) {
+    start({{"write", {{"fetch", fetch_code()}}}});
+    Gate gate;
+    provider.on("/current/a", record(R"({"id":"a","name":"Ada","size":1,"open":true})").held_by(gate));
+    upsert(R"([{"id":"a","name":"Test"}])");
+    const auto sender = std::async(std::launch::async, [&] { tick(); });
+    provider.wait_for_requests(1, "/current/a");
+    enter_key("key of another account");
+    gate.release();
+    sender.wait();
+    EXPECT_EQ(writes(provider), "");
+    EXPECT_EQ(entries("status, error_kind"), "failed,other_source");
+}
+
 TEST_F(Sources, AnEditOfSuchARowIsForTodaysServer) {
     edit_while_sandbox_is_down();
     move_to_production();
@@ -217,13 +250,50 @@ TEST_F(Sources, AnEditOfSuchARowIsForTodaysServer) {
     EXPECT_EQ(entries("status"), "cancelled done done done done");
 }
 
+TEST_F(Sources, ChangesGoOnWhenTheirConnectionLeadsBackToTheirServer) {
+    edit_while_sandbox_is_down();
+    move_to_production();
+    read_production();
+    upsert(R"([{"id":"a","name":"Ada Real"}])");
+    for (const char* path : {"/items/a", "/items/b"}) provider.on(path, take_changes);
+    provider.on("/new", take_new_record);
+    define_stream();
+    enter_key(kToken);
+    enable();
+    send_all();
+    EXPECT_EQ(writes(provider), kAllThree);
+    EXPECT_EQ(writes(production), "");
+    EXPECT_EQ(entries("status, error_kind"), "done,null done,null done,null failed,other_source");
+}
+
+// Whoever edits the new row while the connection leads elsewhere does not mean it for the first server.
+TEST_F(Sources, ANewRowThatWasEditedMeanwhileWaitsForAPerson) {
+    edit_while_sandbox_is_down();
+    enter_key("key of another account");
+    sql("UPDATE items SET size=4 WHERE _sync_state='pending_create'");
+    enter_key(kToken);
+    EXPECT_EQ(entries("status, error_kind"), "queued,null queued,null failed,other_source");
+}
+
+TEST_F(Sources, AConflictIsStillOneAfterTheWayBack) {
+    upsert(R"([{"id":"a","name":"Ida"}])");
+    load(R"([{"id":"a","name":"Eda","size":1,"open":true},{"id":"b","name":"Bo"}])");
+    const auto conflict = entries("status, error_kind, error, payload");
+    ASSERT_THAT(conflict, StartsWith("failed,conflict,"));
+    enter_key("a wrong key");
+    EXPECT_EQ(row_a("name, _sync_state"), "Ada,synced");
+    enter_key(kToken);
+    EXPECT_EQ(entries("status, error_kind, error, payload"), conflict);
+    EXPECT_EQ(row_a("name, _sync_state"), "Ida,conflict");
+}
+
 TEST_F(Sources, WhatHasNoRecordThereStaysAndSaysSo) {
     edit_while_sandbox_is_down();
     move_to_production();
     for (int i = 0; i < 2; ++i) read_production(R"([{"id":"a","name":"Real Ada","size":10}])");
     EXPECT_EQ(decide("send"), R"({"decided":2,"left":1,"reason":"there is no such record now"})");
     send_all();
-    EXPECT_THAT(entries("status, error"), HasSubstr("Not sent yet: there is no such record now"));
+    EXPECT_THAT(entries("status, error"), HasSubstr("not sent: there is no such record now"));
     EXPECT_EQ(writes(production), R"(/items/a{"name":"Test"} /new{"name":"Cy","size":3} )");
 }
 

@@ -80,6 +80,7 @@ function lossBy(action, entry) {
 // What the server wrote when it held the change back names a state that may have passed.
 function reasonOf(entry) {
     if (wasHeldBack(entry)) return "Write-back was off when this change was due. “Retry” sends it once that is on.";
+    if (isSetAside(entry)) return `${entry.error[0].toUpperCase()}${entry.error.slice(1)}.`;
     if (statusOf(entry) !== "conflict") return entry.error;
     return entry.is_deleted_there ? "This record was deleted at the provider meanwhile."
         : "Somebody changed this record at the provider meanwhile.";
@@ -268,25 +269,23 @@ export class Outbox {
     }
 
     // One decision for all that were set aside on a connection.
-    #setAsidePart([first, ...others]) {
-        const { connector, connection } = first;
-        const count = others.length + 1;
+    #setAsidePart(place) {
+        const { connector, connection } = place;
         const name = connection === "default" ? connector : `${connector} (${connection})`;
-        const discard = () => agreed(`Discard the ${counted(count, "change")} that ${count === 1 ? "was" : "were"} set ` +
-            `aside for ${name}?`) && this.#decide(first, "cancel");
+        const discard = () => agreed(`Discard all changes that were set aside for ${name}?`) && this.#decide(place, "cancel");
         return part(null,
-            strong(`${counted(count, "change")} of ${name} may be meant for another server or account`),
+            strong(`Changes of ${name} may be meant for another server or account`),
             el("p", { text: "Since somebody wrote them, the connection got another address or key. Are they meant for the " +
                 "server and account to which it leads now?" }),
-            inline(button("Send them there", () => this.#decide(first, "send"), { look: "small" }),
-                button("Discard them", discard, { look: "small" })));
+            inline(button("Send all of them there", () => this.#decide(place, "send"), { look: "small" }),
+                button("Discard all of them", discard, { look: "small" })));
     }
 
+    // The page may show only some of these changes, so it does not count them.
     #setAsideParts() {
-        const entries = this.#entries.filter(isSetAside);
-        const account = ({ connector, connection }) => JSON.stringify([connector, connection]);
-        const accounts = [...new Set(entries.map(account))];
-        return accounts.map((one) => this.#setAsidePart(entries.filter((entry) => account(entry) === one)));
+        const places = this.#entries.filter(isSetAside).map(({ connector, connection }) => [
+            JSON.stringify([connector, connection]), { connector, connection }]);
+        return [...new Map(places).values()].map((place) => this.#setAsidePart(place));
     }
 
     #stuckCard() {

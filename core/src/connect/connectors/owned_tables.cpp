@@ -179,7 +179,7 @@ Json ensure_connector_tables(db::Connection& db, const Sight& sight, std::span<c
     Json tables = Json::array();
     const auto stored = streams.empty() ? std::nullopt : find_connector(db, streams.front().connector);
     for (const auto& stream : streams) {
-        if (stop.stop_requested()) throw Error("the server is stopping: try again when it is back");
+        if (stop.stop_requested()) throw Error("cancelled");
         const auto* before = stored ? find_stream(stored->spec, stream.name) : nullptr;
         const auto action = ensure_table(db, sight, stream, before);
         tables.push_back(

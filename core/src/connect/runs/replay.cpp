@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <mutex>
 
-#include "base/cancel.h"
 #include "base/json_view.h"
 #include "base/text.h"
 #include "connections/connections.h"
@@ -182,7 +181,6 @@ Json connector_test(Providers& providers, const Caller& caller, const Replay& re
     const auto& stream = stream_by_name(connector.spec, replay.stream);
     const auto mapping = record_mapping(caller.store, *store_reader(caller.store), stream);
 
-    const CancelFlag cancel(stop, caller.cancel);
     Fixtures fixtures(caller.store, connector, replay.fixtures);
     std::optional<CellFormat> file_cells;
     TestedRecords records(mapping, file_cells);
@@ -191,7 +189,7 @@ Json connector_test(Providers& providers, const Caller& caller, const Replay& re
                                              .connection = kDefaultConnection,
                                              .cursor = replay.cursor,
                                              .http = [&](const auto& request) { return fixtures.answer(request); },
-                                             .cancel = cancel.token(),
+                                             .cancel = stop,
                                              .call_budget = kTrialCalls,
                                              .sink = [&](const auto& emitted) { records.add(emitted); },
                                              .dry_run = true,

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "base/cancel.h"
 #include "base/json_view.h"
 #include "base/text.h"
 #include "db/connection.h"
@@ -166,8 +165,7 @@ Json try_transform(const Caller& caller, const std::string& code, const TrialReq
     auto arguments = integer_arguments(request.arguments);
     auto tries = planned_tries(caller, request);
     std::vector<std::string> problems;
-    const CancelFlag cancel(stop, caller.cancel);
-    sandbox::TransformOptions options{.cancel = cancel.token()};
+    sandbox::TransformOptions options{.cancel = stop};
     if (memory) options.memory.emplace(*memory, caller.person.email);
     try {
         Trial trial(code, std::move(arguments), std::move(options));
@@ -179,8 +177,7 @@ Json try_transform(const Caller& caller, const std::string& code, const TrialReq
         tries.clear();
     }
     // What a stop cut off says nothing about the code.
-    if (stop.stop_requested()) throw Error("the server is stopping: try again when it is back");
-    if (caller.cancel.stop_requested()) throw Error("cancelled");
+    if (stop.stop_requested()) throw Error("cancelled");
     return report_of(problems, tries);
 }
 

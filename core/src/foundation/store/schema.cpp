@@ -602,10 +602,11 @@ CREATE TRIGGER _tavro_passage_removed AFTER DELETE ON _tavro_passages BEGIN
     UPDATE _tavro_passage_total SET passages=passages-1; END)sql";
 
 // Earlier releases did not note whose browser had read a site. So while nobody shares the session there, the next run
-// counts as one of the same account.
+// counts as one of the same account. By the + the connectors, which a damaged page may hold, are read only where a
+// stream has noted something.
 constexpr const char* kUnknownBrowsers = R"sql(
 UPDATE _tavro_stream_reads AS r SET account=NULL
-WHERE connector IN (SELECT name FROM _tavro_connectors WHERE iif(json_valid(spec),spec,'{}')->>'$.auth.kind'='session')
+WHERE +connector IN (SELECT name FROM _tavro_connectors WHERE iif(json_valid(spec),spec,'{}')->>'$.auth.kind'='session')
   AND NOT EXISTS (SELECT 1 FROM _tavro_connector_secrets s WHERE s.connector=r.connector AND s.connection=r.connection
                   AND iif(json_valid(vals),vals,'{}')->>'$.__owner' IS NOT NULL))sql";
 

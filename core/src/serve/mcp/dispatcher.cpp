@@ -102,7 +102,11 @@ Json ToolDispatcher::run_in_workspace(const Sender& sender, const std::string& n
         require_why();
         throw Error(fmt::format("tool '{}' unknown in the core (tools: {})", name, catalog_.names()));
     }
-    const CancelFlag cancel(server_.stop.token(), tool->is(Tool::read_only) ? sender.cancel : sender.given_up);
+    // A connection that merely closes ends only what reads.
+    const auto& unawaited = tool->is(Tool::read_only) ? sender.cancel : sender.given_up;
+    // Nobody works for a client that left while the call had no thread.
+    if (unawaited.stop_requested()) throw Error("cancelled");
+    const CancelFlag cancel(server_.stop.token(), unawaited);
     ToolCall call{*tool, catalog_, services_, caller, cancel.token(), arguments};
     try {
         require_why();

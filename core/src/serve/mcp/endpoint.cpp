@@ -168,10 +168,7 @@ net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender, bool h
     };
     if (!waits) return finish();
     const auto connector = JsonView(*params)["arguments"].text("connector");
-    return later(waiting_shares(sender.workspace, sender.identity, connector), [=] {
-        // Nobody works for a caller who left while the call had no thread.
-        return unawaited->raised() ? answer(200, "result", refusal_result("cancelled")) : finish();
-    });
+    return later(waiting_shares(sender.workspace, sender.identity, connector), finish);
 }
 
 std::optional<std::string> McpEndpoint::ping(Json&, const Sender&) const { return "{}"; }

@@ -26,13 +26,12 @@ Json define_transform(ToolCall& call) {
 
 Json test_transform(ToolCall& call) {
     return extension_transform_test(call.caller, call.args.text("name"), call.args.maybe_text("code"),
-                                    trial_of(call.args), call.server.stop.token(),
-                                    &call.server.providers.script_memory);
+                                    trial_of(call.args), call.cancel, &call.server.providers.script_memory);
 }
 
 Json request_transform(ToolCall& call) {
-    return extension_transform_request_enable(call.caller, call.args.text("name"), trial_of(call.args),
-                                              call.server.stop.token(), &call.server.providers.script_memory);
+    return extension_transform_request_enable(call.caller, call.args.text("name"), trial_of(call.args), call.cancel,
+                                              &call.server.providers.script_memory);
 }
 
 Json define_meaning(ToolCall& call) {

@@ -343,7 +343,7 @@ TEST_F(Definitions, LookUpNoHostOnceTheServerStops) {
 
 TEST_F(Definitions, MakeNoTableOnceTheServerStops) {
     state.stop.raise();
-    EXPECT_EQ(define(connector_spec()), "the server is stopping: try again when it is back");
+    EXPECT_EQ(define(connector_spec()), "cancelled");
     EXPECT_EQ(owners() + rows("SELECT name FROM _tavro_connectors"), "");
 }
 

@@ -113,15 +113,11 @@ TEST_F(Transforms, ATestTellsWhatIsWrong) {
     EXPECT_THAT(report_of("function transform(v) {", {.samples = kNames}), HasSubstr("line"));
 }
 
-TEST_F(Transforms, ATestEndsWithTheServerAndWithItsCaller) {
+TEST_F(Transforms, ATestEndsWhenItIsCancelled) {
     CancelFlag stop;
     stop.raise();
     EXPECT_EQ(error_of([&] {
                   extension_transform_test({space, ana}, "", kInitial, {.samples = kNames}, stop.token());
-              }),
-              "the server is stopping: try again when it is back");
-    EXPECT_EQ(error_of([&] {
-                  extension_transform_test({space, ana, stop.token()}, "", kInitial, {.samples = kNames});
               }),
               "cancelled");
 }

@@ -109,12 +109,13 @@ void flip_a_byte(const std::filesystem::path& file, std::int64_t page) {
     bytes.put(flipped);
 }
 
-// The first pages of the tables and indexes that grow with the years.
+// The first pages of the tables and indexes that grow with the years, and of the connectors.
 std::map<std::string, std::int64_t> pages_of_logs(const TempFolder& folder) {
     std::map<std::string, std::int64_t> pages;
     auto db = open_file(folder);
     for (auto& row : db.query("SELECT name, rootpage FROM sqlite_master WHERE rootpage>0 AND tbl_name IN "
-                              "('_tavro_history','_tavro_outbox','_tavro_connector_runs','_tavro_passages')"))
+                              "('_tavro_history','_tavro_outbox','_tavro_connector_runs','_tavro_passages',"
+                              "'_tavro_connectors')"))
         pages.emplace(row.text(0), row.integer(1));
     return pages;
 }

@@ -13,6 +13,7 @@
 namespace tavro {
 namespace {
 
+using testing::AnyOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -39,7 +40,7 @@ std::string call(const std::string& tool, const std::string& arguments = "{}") {
     return R"({"id":1,"method":"tools/call","params":{"name":")" + tool + R"(","arguments":)" + arguments + "}}";
 }
 
-TEST_F(Endpoint, AToolThatWaitsAnswersLaterAndNotWhoeverHasLeft) {
+TEST_F(Endpoint, AToolThatWaitsAnswersLaterAndReadsNothingForWhoeverHasLeft) {
     const McpEndpoint endpoint(server, tools);
     CancelFlag left;
     const Sender ana{.workspace = "default", .identity = "ana@example.com", .client = "", .cancel = left.token()};
@@ -50,8 +51,11 @@ TEST_F(Endpoint, AToolThatWaitsAnswersLaterAndNotWhoeverHasLeft) {
     const auto answer = endpoint.answer(wait, ana);
     ASSERT_TRUE(answer.later);
     EXPECT_THAT(answer.later->answer().body, HasSubstr("job 'x' unknown"));
+    const auto run = endpoint.answer(call("connector_run", R"({"connector":"x","stream":"y"})"), ana);
+    ASSERT_TRUE(run.later);
     left.raise();
     EXPECT_THAT(answer.later->answer().body, HasSubstr("cancelled"));
+    EXPECT_THAT(run.later->answer().body, HasSubstr("right 'write' missing"));
 }
 
 TEST_F(Endpoint, BoundsTheAnswersThatGoTogether) {
@@ -222,7 +226,8 @@ TEST_F(AgentsRun, OutlivesACallThatOnlyWaitsForIt) {
         give_up();
         return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
     }));
-    EXPECT_THAT(answer.get(), HasSubstr(R"("status":"running")"));
+    // The second answer is that of a call which was given up before it began.
+    EXPECT_THAT(answer.get(), AnyOf(HasSubstr(R"("status":"running")"), HasSubstr("cancelled")));
     gate.release();
     EXPECT_EQ(call("job_status", job)["status"], "ok");
 }

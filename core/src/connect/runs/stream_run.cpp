@@ -378,7 +378,7 @@ class Run {
     void judge_records() {
         if (result_.status != RunStatus::ok && !result_.state_saved) return;
         const auto& known = result_.records = loader_.known_records();
-        const bool reads_anew = must_read_anew(before_, known) || loader_.is_unsure();
+        const bool reads_anew = must_read_anew(before_, known);
         if (reads_anew || known != before_.records)
             save_progress([&](db::Connection& db) {
                 note_records(db, request_.key, known);

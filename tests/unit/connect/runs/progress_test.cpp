@@ -344,6 +344,22 @@ TEST_F(Progress, AFieldThatOnlyEditedRecordsLackIsLookedForInAll) {
     }
 }
 
+// A record that is gone has no more than its key, so it does not show that the service leaves empty fields out.
+TEST_F(Progress, ADeletedRecordTellsNothingOfAField) {
+    records() = some(0, 40, "a", "2024-01");
+    connect();
+    use(kPages, changed(json(kIncremental), R"({"mapping":{"gone":"gone"},"deleted_flag":"gone"})").dump().c_str());
+    EXPECT_EQ(read(), R"(["ok"])");
+    records()[5] = {{"id", 5}, {"gone", true}, {"at", "2024-02-01T10:00:00Z"}};
+    EXPECT_EQ(read(), R"(["ok"])");
+    for (auto& record : records()) {
+        record.erase("size");
+        record["at"] = "2024-03-01T10:00:00Z";
+    }
+    EXPECT_EQ(read(), R"(["partial"])");
+    EXPECT_EQ(rows("SELECT count(size) FROM items_active"), "39");
+}
+
 // An earlier release has noted nothing of the fields, and the first run of a long reading meets none that has it.
 TEST_F(Progress, AFieldOfTheLastRecordsAloneComesToRest) {
     records() = some(0, 60, "a", "2024-01");

@@ -10,10 +10,10 @@
 
 namespace tavro {
 
-// A field that no record of a run has is empty in all of them, or the service has renamed it or lost it for a day. The
-// records tell: one that was not edited since cannot have lost a value. Where it lacks one that its row has, the field
-// is gone, and all rows keep what they have in that column. So they do in one that people write, while no record has
-// ever had its field.
+// A field that no record of a run has is empty in all of them, or the service has renamed it or lost it for a day. A
+// row loses its value only where two facts meet: its record was edited, and the service has left the field out of some
+// records before, while it gave it in others. Otherwise the field is gone, and all rows keep what they have in that
+// column. So they do in one that people write, while no record has ever had its field.
 class KeptValues {
   public:
     // What the references name must outlive this.
@@ -24,23 +24,20 @@ class KeptValues {
     void leave_out(const std::vector<const MappedColumn*>& unseen, std::vector<Json>& rows);
 
     // After the last row: the columns whose field is gone.
-    std::vector<std::string> absent_fields() const { return given_columns(/*kept=*/true); }
-    // Whether all that came are edited records without a field that each other row has. Only a run that reads
-    // everything can tell whether it is gone.
-    bool is_unsure() const;
+    std::vector<std::string> absent_fields() const;
 
   private:
     struct Column {
         std::string name;
-        bool was_given = true;    // by earlier runs
-        bool is_foreign = false;  // rows have values of another source, or clear ones from before it got a transform
+        bool was_given = true;     // by earlier runs
+        bool is_optional = false;  // some records lacked it even then
+        bool is_foreign = false;   // rows have values of another source, or clear ones from before it got a transform
         bool is_kept = false;
     };
 
     void look(const std::vector<const MappedColumn*>& unseen);
     void find_gone(const std::vector<Json>& rows);
     bool has_foreign_value(const MappedColumn& column) const;
-    std::vector<std::string> given_columns(bool kept) const;
 
     const Caller& caller_;
     const StreamRun& run_;

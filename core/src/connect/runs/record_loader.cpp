@@ -31,6 +31,7 @@ std::size_t key_hash(const StreamSpec& stream, const Json& row) {
 RecordLoader::RecordLoader(Target target)
     : target_(std::move(target)), fitted_(target_.caller, target_.run, target_.mapping, target_.dry_run) {
     tally_.mapping_misses.resize(target_.mapping.columns.size());
+    tally_.left_out.resize(target_.mapping.columns.size());
     if (!target_.dry_run && !target_.before.begins_anew()) tally_.refused = target_.before.records.refused;
     if (target_.sealed && !target_.dry_run) kept_values_.emplace(target_.caller, target_.run, target_.before);
 }
@@ -79,8 +80,9 @@ KnownRecords RecordLoader::known_records() {
     if (!known.fields && target_.before.begins_anew()) known.fields.emplace();
     for (std::size_t i = 0; known.fields && i < target_.mapping.columns.size(); ++i) {
         const auto& column = target_.mapping.columns[i];
-        const bool was_given = tally_.mapping_misses[i] < tally_.fetched || contains(known.absent_fields, column.name);
-        if (was_given && !contains(*known.fields, column.path)) known.fields->push_back(column.path);
+        const bool is_given = tally_.mapping_misses[i] < tally_.fetched;
+        if (is_given || contains(known.absent_fields, column.name))
+            known.fields->try_emplace(column.path).first->second |= is_given && tally_.left_out[i];
     }
     return known;
 }
@@ -100,7 +102,10 @@ void RecordLoader::tell_reading(const RowsResult& mapped) const {
 
 void RecordLoader::count_records(const RowsResult& mapped) {
     tally_.fetched += mapped.count;
-    for (std::size_t i = 0; i < mapped.misses.size(); ++i) tally_.mapping_misses[i] += mapped.misses[i];
+    for (std::size_t i = 0; i < mapped.misses.size(); ++i) {
+        tally_.mapping_misses[i] += mapped.misses[i];
+        if (mapped.left_out[i]) tally_.left_out[i] = true;
+    }
     for (const auto& [column, numbers] : mapped.rounded) {
         auto& rounded = tally_.rounded.try_emplace(column, 0, numbers.example).first->second;
         rounded.count += numbers.count;

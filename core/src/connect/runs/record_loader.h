@@ -38,6 +38,7 @@ struct RunTally {
     std::size_t to_read_again = 0;  // written back meanwhile, so that the next run must bring these records again
     std::optional<Json> watermark_candidate;
     std::vector<std::size_t> mapping_misses;               // for each mapped column
+    std::vector<bool> left_out;                            // as in RowsResult
     std::map<std::string, RoundedNumbers> rounded;         // by the column
     std::map<std::string, TransformedValues> transformed;  // by the column
     std::set<std::string> unmapped;                        // the first fields of records that no column takes
@@ -76,8 +77,6 @@ class RecordLoader {
     const RunTally& tally();
     // After the last record: what this run and those before it have learned.
     KnownRecords known_records();
-    // Whether that leaves open if a field is gone.
-    bool is_unsure() const { return kept_values_ && kept_values_->is_unsure(); }
     // Whether a cancel left records that were neither written nor rejected.
     bool dropped_rows();
 

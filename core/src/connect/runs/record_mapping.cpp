@@ -12,6 +12,7 @@
 #include "db/connection.h"
 #include "definitions/connector.h"
 #include "runs/cursor_time.h"
+#include "runs/deletions.h"
 #include "transforms/packs.h"
 #include "transforms/script_functions.h"
 #include "transforms/stream_transforms.h"
@@ -171,6 +172,13 @@ void note_unmapped(const RecordMapping& mapping, const Json& record, RowsResult&
             result.unmapped.insert(member);
 }
 
+// Many services tell of a deleted record no more than its key, which says nothing of the others.
+void note_left_out(const RecordMapping& mapping, const Json& record, const Json& row, RowsResult& result) {
+    if (mapping.deleted_flag && !deletion_time(member(row, *mapping.deleted_flag), "").is_null()) return;
+    for (std::size_t i = 0; i < mapping.columns.size(); ++i)
+        if (!result.left_out[i] && !json_at_path(record, mapping.columns[i].path)) result.left_out[i] = true;
+}
+
 bool has_key(const RecordMapping& mapping, const Json& row) {
     return std::ranges::none_of(mapping.key_columns, [&](const auto& column) {
         const auto& value = member(row, column);
@@ -204,7 +212,8 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
     RecordMapping mapping{.columns = {},
                           .key_columns = stream.key_columns,
                           .cursor_field = stream.incremental.cursor_field,
-                          .raw = stream.raw};
+                          .raw = stream.raw,
+                          .deleted_flag = stream.deleted_flag};
     for (const auto& [column, path] : paths.items())
         mapping.columns.push_back({column, path.get<std::string>(), "text"});
     for (auto& row :
@@ -247,6 +256,7 @@ RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::st
     RowsResult result;
     result.count = records.size();
     result.misses.resize(mapping.columns.size());
+    result.left_out.resize(mapping.columns.size());
     for (const auto& text : records) {
         // In a record that nests too deeply to be read no path finds anything.
         Json record = parse_json(text).value_or(nullptr);
@@ -259,6 +269,7 @@ RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::st
             ++result.key_missing;
             continue;
         }
+        note_left_out(mapping, record, row, result);
         result.rows.push_back(std::move(row));
         result.contents.push_back(std::hash<std::string>()(text));
         if (mapping.raw) result.raws.push_back(std::move(record));

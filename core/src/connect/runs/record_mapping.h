@@ -41,6 +41,7 @@ struct RecordMapping {
     std::vector<std::string> key_columns;
     std::optional<std::string> cursor_field = {};
     bool raw = false;
+    std::optional<std::string> deleted_flag = {};  // the column with the service's mark of a deleted record
     // The records' members of which a column takes something. When given, the other ones are told of.
     std::optional<std::set<std::string, std::less<>>> mapped_members = {};
 };
@@ -80,6 +81,7 @@ struct RowsResult {
     bool is_ascending = true;                    // the cursors were
     std::size_t key_missing = 0;                 // records that gave no row
     std::vector<std::size_t> misses;             // for each mapped column, the records in which its path found nothing
+    std::vector<bool> left_out;                  // for each one, whether a record lacked it that is not marked deleted
     std::map<std::string, RoundedNumbers> rounded;         // by the column
     std::map<std::string, TransformedValues> transformed;  // by the column
     std::set<std::string> unmapped;                        // members with a simple value that no column takes

@@ -249,9 +249,12 @@ TEST_F(Progress, CountsAsReadFromTheDefinitionThatAnEarlierBuildHad) {
     EXPECT_EQ(live(), "live,1");
 }
 
+// Whether or not the service touches each record while it renames the field.
 TEST_F(Progress, ARenamedFieldKeepsItsValuesUntilTheMappingIsCorrected) {
     const auto problems = [&] { return call("workspace_health")["problems"].dump(); };
-    for (const char* stream : {R"({"mapping":{"at":"at"}})", kIncremental}) {
+    const char* const full = R"({"mapping":{"at":"at"}})";
+    for (const auto& [stream, month] :
+         {std::pair(full, "2024-01"), {full, "2024-02"}, {kIncremental, "2024-01"}, {kIncremental, "2024-02"}}) {
         records() = some(0, 40, "a", "2024-01");
         connect();
         use(kPages, stream);
@@ -259,6 +262,7 @@ TEST_F(Progress, ARenamedFieldKeepsItsValuesUntilTheMappingIsCorrected) {
         for (auto& record : records()) {
             record["total"] = record["size"].get<int>() + 1;
             record.erase("size");
+            record["at"] = month + record["at"].get<std::string>().substr(7);
         }
         use(std::string(kPages) + ";", stream);
         for (int i = 0; i < 2; ++i) {
@@ -322,17 +326,38 @@ TEST_F(Progress, AFieldThatWasMissingForADayIsReadAgainEverywhere) {
     }
 }
 
-// Each run brings edited records alone, so none of them shows that the others still have the field.
+// A run that brings edited records alone can't tell whether the field is gone or empty in them, so the next one reads
+// the others too.
 TEST_F(Progress, AFieldThatOnlyEditedRecordsLackIsLookedForInAll) {
+    const auto values = [&] { return rows("SELECT count(size) FROM items"); };
+    for (const bool is_gone : {true, false}) {
+        records() = some(0, 40, "a", "2024-01");
+        connect();
+        use(kPages);
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), R"(["ok"])");
+        for (int id = is_gone ? 0 : 39; id < 40; ++id) records()[id].erase("size");
+        records()[39]["at"] = "2024-02-01T10:00:00Z";
+        EXPECT_EQ(read(), R"(["partial"])");
+        EXPECT_EQ(values(), "40");
+        EXPECT_EQ(read(), is_gone ? R"(["partial"])" : R"(["ok"])");
+        EXPECT_EQ(values(), is_gone ? "40" : "39");
+    }
+}
+
+// A record that is gone has no more than its key, so it does not show that the service leaves empty fields out.
+TEST_F(Progress, ADeletedRecordTellsNothingOfAField) {
     records() = some(0, 40, "a", "2024-01");
     connect();
-    use(kPages);
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(read(), R"(["ok"])");
-    for (auto& record : records()) record.erase("size");
-    records()[39]["at"] = "2024-02-01T10:00:00Z";
+    use(kPages, changed(json(kIncremental), R"({"mapping":{"gone":"gone"},"deleted_flag":"gone"})").dump().c_str());
     EXPECT_EQ(read(), R"(["ok"])");
+    records()[5] = {{"id", 5}, {"gone", true}, {"at", "2024-02-01T10:00:00Z"}};
+    EXPECT_EQ(read(), R"(["ok"])");
+    for (auto& record : records()) {
+        record.erase("size");
+        record["at"] = "2024-03-01T10:00:00Z";
+    }
     EXPECT_EQ(read(), R"(["partial"])");
-    EXPECT_EQ(rows("SELECT count(size) FROM items"), "39");
+    EXPECT_EQ(rows("SELECT count(size) FROM items_active"), "39");
 }
 
 // An earlier release has noted nothing of the fields, and the first run of a long reading meets none that has it.

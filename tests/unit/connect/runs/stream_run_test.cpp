@@ -496,7 +496,7 @@ TEST_F(StreamRuns, EveryChangeOfARecordReachesItsRowAndTheHistory) {
     };
     EXPECT_EQ(read("[{id: 1, name: 'a'}, {id: 1, name: 'A'}]"), "update,name,A");
     EXPECT_EQ(read("[{id: 1, name: 'A'}]"), "");
-    EXPECT_EQ(read("[{id: 1, size: 0}]"), "update,name,null update,size,0");
+    EXPECT_EQ(read("[{id: 1, name: null, size: 0}]"), "update,name,null update,size,0");
     read("[]");
     EXPECT_EQ(read("[{id: 1, size: 0}]"), "update,_deleted_at,null");
     EXPECT_EQ(read("[{id: 1, size: 0, city: 'Rome'}]", R"({"mapping":{"city":"city"}})"), "update,city,Rome");

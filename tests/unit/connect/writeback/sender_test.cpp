@@ -313,7 +313,7 @@ TEST_F(WritebackSender, ANewRecordIsLookedUpByItsId) {
 
 TEST_F(WritebackSender, TakesTheProvidersMarkersThatTheAnswerHas) {
     start(json(R"({"mapping":{"at":"at","born":"born"},"updated_at":"at","created_at":"born"})"));
-    load(R"([{"id":"a","at":"monday","born":"sunday","size":1}])");
+    load(R"([{"id":"a","name":"Ada","at":"monday","born":"sunday","size":1}])");
     provider.on("/items/a", record(R"({"id":"a","at":"tuesday","size":2})"));
     upsert(R"([{"id":"a","size":2}])");
     tick();

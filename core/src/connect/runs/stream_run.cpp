@@ -188,8 +188,8 @@ class Run {
     }
 
     // Where a list may have hidden records, the next run reads the same again, from the cursor before the last one. It
-    // would not where the code keeps a state, leaves a backlog or has rows marked for good, so then this run reads
-    // twice. The rows that come once more cost nothing.
+    // would not where the code keeps a state, or leaves a backlog, so then this run reads twice. The rows that come
+    // once more cost nothing.
     void read_provider() {
         read_once();
         if (request_.dry_run) return;
@@ -197,8 +197,7 @@ class Run {
         const auto& script = result_.script;
         const bool leaves_backlog = script.more_records && plan_.stream.incremental.cursor_field;
         const bool moves_on = script.state || (leaves_backlog && request_.advance);
-        if (result_.status == RunStatus::ok && (moves_on || would_mark_for_good()) && reading_->may_have_skipped() &&
-            reading_->came_again() == 0)
+        if (result_.status == RunStatus::ok && moves_on && reading_->may_have_skipped() && reading_->came_again() == 0)
             read_again();
         if (result_.status != RunStatus::ok) return;
         result_.is_read_again = !moves_on && reading_->may_have_skipped();
@@ -206,12 +205,6 @@ class Run {
         if (begins_anew_ && !script.more_records) result_.stopped_early = reading_->stopped_early();
         if (result_.came_again > 0 || result_.lacks_pages() || result_.misread_cursor || has_lost_records())
             result_.status = RunStatus::partial;
-    }
-
-    // No later run would find a row again that the last two have passed over, since it begins at the cursor.
-    bool would_mark_for_good() {
-        return request_.advance && plan_.sealed && reads_everything() && before_.last_whole > 0 &&
-               reading_->greatest_cursor() && count_missing_rows(store_, run_) > 0;
     }
 
     void read_again() {

@@ -148,20 +148,6 @@ TEST_F(MovingRuns, MarkNothingByOneReadingAfterANewBeginning) {
     }
 }
 
-// Each time a record comes and goes, and the same other one slips to the first page.
-TEST_F(MovingRuns, ReadOnceMoreBeforeARowLeavesForGood) {
-    fill(9);
-    prepare(kPages, kIncremental);
-    for (int i = 0; i < 2; ++i) run({{"advance", true}});
-    prepare(std::string(kPages) + ";", kIncremental);
-    before_page = [&, readings = 0](std::size_t page) mutable {
-        if (page == 1 && ++readings < 3) items.push_back({100, "2024-01-01T09:00:00Z"});
-        if (page == 2) remove(100);
-    };
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(run({{"advance", true}})["status"], "ok");
-    EXPECT_EQ(live(), "0 1 2 3 4 5 6 7 8 100");
-}
-
 // A service that sorts by the time alone, which many records share, gives others of them on each page. What it leaves
 // out is the same each time.
 TEST_F(MovingRuns, PassNothingThatAListWithoutAFixedOrderLeavesOut) {

@@ -187,7 +187,7 @@ TEST_P(Overlap, LeavesBothSidesAlike) {
     settle_conflicts();
     settle();
     // Without times of change, values that the row had before pass for an old answer until some minutes later.
-    execute("UPDATE _tavro_versions SET at=datetime(at,'-5 minutes')");
+    execute("UPDATE _tavro_versions SET at=datetime(at,'-6 minutes')");
     EXPECT_EQ(member(run({{"advance", true}}), "status"), "ok");
     EXPECT_EQ(table(), records.records());
     std::cout << fmt::format("{} changes here, {} refused, {} by colleagues, {} conflicts for a person, {} runs\n",

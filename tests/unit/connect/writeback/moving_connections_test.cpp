@@ -322,7 +322,7 @@ TEST_P(MovingConnections, SendEachChangeWhereItWasMeantToGo) {
                                                  value + "*'");
     // Without times of change, values that the row had before pass for an old answer until some minutes later.
     for (int i = 0; i < 2; ++i) {
-        execute("UPDATE _tavro_versions SET at=datetime(at,'-5 minutes')");
+        execute("UPDATE _tavro_versions SET at=datetime(at,'-6 minutes')");
         EXPECT_EQ(member(run({{"advance", true}}), "status"), "ok");
     }
     EXPECT_EQ(rows("SELECT id, name, size FROM items_active ORDER BY id"), servers[server].records(kKeys[account]));

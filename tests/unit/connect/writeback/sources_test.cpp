@@ -195,7 +195,7 @@ TEST_F(Sources, AnAnswerThatComesAfterTheMoveSaysNothingOfTodaysRecord) {
         gate.release();
     }
     EXPECT_EQ(entries(), "done");
-    execute("UPDATE _tavro_versions SET at=datetime(at,'-5 minutes')");
+    execute("UPDATE _tavro_versions SET at=datetime(at,'-6 minutes')");
     read_production(there);
     EXPECT_EQ(row_a("name, size, _sync_state"), "Real Ada,10,synced");
     EXPECT_EQ(writes(production), "");

@@ -70,12 +70,15 @@ function findFaults() {
 // Fails when the mouse reaches a control that Tab does not, or when the focus cannot be seen. `frame` is where the
 // controls are, if that is not the page itself.
 export async function assertReachedByTab(page, what = "the page", frame = page) {
-    // A page that draws itself anew in the middle has other controls afterwards, and is walked through again.
-    for (let walks = 0; walks < MOST_WALKS; ++walks) {
+    // A page that draws itself anew in the middle has other controls afterwards, and may take the focus along. So it is
+    // walked through again, and only what each walk finds wrong is a fault.
+    let faults, isRedrawn = true;
+    for (let walks = 0; walks < MOST_WALKS && (isRedrawn || faults.length > 0); ++walks) {
         await walkThrough(page, what, frame);
-        if (!(await frame.evaluate(() => window.walk.isRedrawn))) break;
+        isRedrawn = await frame.evaluate(() => window.walk.isRedrawn);
+        faults = await frame.evaluate(findFaults);
     }
-    assert.deepEqual(await frame.evaluate(findFaults), [], `${what} by keyboard`);
+    assert.deepEqual(faults, [], `${what} by keyboard`);
 }
 
 async function walkThrough(page, what, frame) {

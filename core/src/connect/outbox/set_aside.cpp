@@ -26,17 +26,17 @@ constexpr const char* kTakenThere =
 
 // Steps from one source to the next, so it takes no longer where many entries wait.
 const std::string kSources = fmt::format(
-    "WITH RECURSIVE waiting(source) AS NOT MATERIALIZED (SELECT {} FROM _tavro_outbox INDEXED BY _tavro_outbox_destinations WHERE {}), "
+    "WITH RECURSIVE waiting(source) AS NOT MATERIALIZED "
+    "(SELECT {} FROM _tavro_outbox INDEXED BY {} WHERE {}), "
     "sources(name) AS (SELECT min(source) FROM waiting UNION ALL "
     "SELECT (SELECT min(source) FROM waiting WHERE source>name) FROM sources WHERE name IS NOT NULL) "
     "SELECT name FROM sources WHERE name IS NOT NULL",
-    kSource, kWaits);
+    kSource, kIndex, kWaits);
 
 std::vector<std::int64_t> entries_of(db::Connection& db, const OutboxSource& source) {
     std::vector<std::int64_t> ids;
-    const auto select =
-        fmt::format("SELECT id FROM _tavro_outbox INDEXED BY _tavro_outbox_destinations WHERE {}=? AND {} ORDER BY id",
-                    kSource, kWaits);
+    const auto select = fmt::format("SELECT id FROM _tavro_outbox INDEXED BY {} WHERE {}=? AND {} ORDER BY id", kIndex,
+                                    kSource, kWaits);
     for (auto& row :
          db.query(sql::by_index_if_made(db, select, kIndex),
                   join({source.connector, source.connection, source.made_for, source.is_aside ? "1" : "0"}, "\n")))

@@ -458,7 +458,9 @@ CsvFile read_csv_file(std::string bytes, const CsvFormat& format, const FileWatc
     if (bytes.ends_with("\n\x1A")) bytes.pop_back();
     auto decoded = decode_text(std::move(bytes), format.encoding, format.earlier_encoding);
     if (decoded.text.find('\0') != std::string::npos)
-        unreadable("it holds zero bytes, so it is not text; export it as CSV in UTF-8");
+        unreadable(
+            "it holds zero bytes, so it is not text; export it as CSV in UTF-8, or give encoding='utf-16le' if it is in "
+            "UTF-16");
     if (const auto other = other_format(decoded.text); !other.empty()) {
         unreadable(
             fmt::format("it is {}, which is no table; export it as CSV, or put its records into a table with "
@@ -467,7 +469,8 @@ CsvFile read_csv_file(std::string bytes, const CsvFormat& format, const FileWatc
     }
     csv.text = std::move(decoded.text);
     csv.encoding = std::move(decoded.encoding);
-    csv.readings = std::move(decoded.readings);
+    csv.assumed_words = std::move(decoded.assumed_words);
+    csv.encoding_is_open = decoded.is_open;
 
     auto delimiter = format.delimiter;
     const auto start = take_told_delimiter(csv.text, delimiter);

@@ -117,15 +117,6 @@ void refuse_mixed_currencies(const std::vector<std::string>& header, std::span<c
     throw Error(fmt::format("{}: feed it to a text column with `columns`, or leave it out", join(columns, "; ")));
 }
 
-// Whether the column holds letters that several encodings may write with the same bytes.
-bool has_foreign_letters(const CsvFile& csv, std::size_t column) {
-    for (std::size_t row = 0; row < csv.row_count(); ++row) {
-        const auto cell = csv.cell(row, column);
-        if (std::ranges::any_of(cell, [](char c) { return static_cast<unsigned char>(c) >= 0x80; })) return true;
-    }
-    return false;
-}
-
 }  // namespace
 
 std::vector<ColumnMatch> match_columns(const std::vector<std::string>& header, const ImportSettings& settings,
@@ -284,15 +275,8 @@ std::string LineReader::rows_of_other_order() const {
 void LineReader::refuse_keys_in_doubt() const {
     if (settings_.earlier.recipe.empty()) return;
     for (std::size_t place = 0; place < targets_.size(); ++place) {
-        if (!is_keyed(place)) continue;
-        const auto& type = targets_[place].type;
-        for (const auto& source : targets_[place].sources) {
-            if (holds_numbers(type)) {
-                refuse_other_decimal_mark(source.position);
-            } else if (!holds_dates(type)) {
-                refuse_unsure_letters(source.position);
-            }
-        }
+        if (!is_keyed(place) || !holds_numbers(targets_[place].type)) continue;
+        for (const auto& source : targets_[place].sources) refuse_other_decimal_mark(source.position);
     }
 }
 
@@ -306,17 +290,6 @@ void LineReader::refuse_other_decimal_mark(std::size_t position) const {
         fmt::format("this recipe tells its rows apart by '{}', whose numbers may have '{}' as their decimal mark, like "
                     "the rest of the file, or '{}', like the earlier files: give decimal='{}' or decimal='{}'",
                     csv_.header[position], mark, earlier, mark, earlier));
-}
-
-void LineReader::refuse_unsure_letters(std::size_t position) const {
-    if (csv_.readings.empty() || !has_foreign_letters(csv_, position)) return;
-    std::vector<std::string> readings;
-    for (const auto& [encoding, line] : csv_.readings)
-        readings.push_back(fmt::format("\"{}\" with encoding='{}'", line, encoding));
-    throw Error(fmt::format(
-        "this recipe tells its rows apart by '{}', whose letters depend on the encoding of the file: {}. Ask "
-        "the user which is right, and give that one",
-        csv_.header[position], join(readings, ", ")));
 }
 
 Json LineReader::date_orders() const {
@@ -344,7 +317,7 @@ EarlierFiles LineReader::shown() const {
     return {.dates = {has_order ? std::optional(date_order_.order) : std::nullopt},
             .years_first = years_first,
             .decimal = decimal ? std::string(1, decimal) : given,
-            .encoding = csv_.readings.empty() && !csv_.encoding.starts_with("utf-") ? csv_.encoding : "",
+            .encoding = settings_.encoding,
             .decimals = decimals_,
             .lines = {csv_.header, said_by(csv_.above), said_by(csv_.below)}};
 }

@@ -39,7 +39,8 @@ TEST(Csv, ReadsRecords) {
         {"", "the file has no line"},
         {"\r\n\n", "the file has no line"},
         {std::string("PK\3\4\x14\0\0\0\x08\0,", 11),
-         "the file is not readable as CSV: it holds zero bytes, so it is not text; export it as CSV in UTF-8"},
+         "the file is not readable as CSV: it holds zero bytes, so it is not text; export it as CSV in UTF-8, or "
+         "give encoding='utf-16le' if it is in UTF-16"},
         {"[\n  {\"id\": 1, \"tags\": [\"a\", \"b\"]}\n]",
          "the file is not readable as CSV: it is JSON, which is no table; export it as CSV, or put its records into a "
          "table with `table_upsert`"},

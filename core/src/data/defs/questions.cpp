@@ -97,6 +97,18 @@ void require_value_column(const Json& answer) {
         "so the question also shows its rows.");
 }
 
+// An expression without an aggregate gives the value of any one row. Over no rows it gives none, and an aggregate one.
+void require_aggregates(const Caller& caller, const QuestionDef& question) {
+    for (const auto& measure : question.measures) {
+        const QuestionDef over_no_rows = {.base = fmt::format("SELECT * FROM ({}\n) WHERE false", question.base),
+                                          .measures = {measure}};
+        const QuestionDef tried = {.base = question_reads(over_no_rows), .params = question.params};
+        if (!run_question(caller, tried, {}, 1).at("rows").empty()) continue;
+        throw Error(fmt::format("measure `{0}` is the value of one row: put it into an aggregate, such as sum({0})",
+                                measure.expression));
+    }
+}
+
 // SQLite only says that it does not know a name, so the columns that there are come from the base's rows.
 void require_dimensions(const Caller& caller, const QuestionDef& question, const Json& params,
                         const std::vector<std::string>& names) {
@@ -178,6 +190,7 @@ Json question_define(const Caller& caller, const QuestionRequest& request) {
     // The defaults are given like the values of a run, so that a name which the base lacks is refused.
     Json tried = run_question(caller, question, {.params = question.params}, kTriedRows);
     if (question.is_figure()) require_value_column(tried);
+    require_aggregates(caller, question);
     require_dimensions(caller, question, question.params, question.dimensions);
 
     const auto version = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {

@@ -67,15 +67,14 @@ std::string date_form(std::string_view text) {
 // and give a wrong figure.
 Json like_default(const std::string& name, const Json& value, const Json& normal) {
     constexpr std::string_view kDate = "2026-01-31";
-    if (value.is_number() && normal.is_string()) return json_text(value);
-    if (!value.is_string()) return value;
     Json other = in_other_form(value);
-    if (normal.is_number()) return other.is_number() ? other : value;
+    if (normal.is_number()) return other.is_number() ? std::move(other) : value;
+    Json given = value.is_number() && normal.is_string() ? std::move(other) : value;
+    if (!given.is_string()) return given;
     const auto usual = normal.is_string() ? normal.text() : other.is_string() ? kDate : "";
-    if (!date_form(usual).starts_with("0000-00") || !date_form(value.text()).starts_with('0') ||
-        date_form(usual) == date_form(value.text()))
-        return value;
-    throw Error(fmt::format("parameter ':{}' takes a value like {}, not '{}'", name, usual, value.text()));
+    const auto form = date_form(given.text());
+    if (!date_form(usual).starts_with("0000-00") || !form.starts_with('0') || form == date_form(usual)) return given;
+    throw Error(fmt::format("parameter ':{}' takes a value like {}, not '{}'", name, usual, given.text()));
 }
 
 Json parameter_values(const std::vector<std::string>& names, const Json& given, const Json& defaults) {

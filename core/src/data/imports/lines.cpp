@@ -151,7 +151,7 @@ LineReader::LineReader(db::Connection& db, const CsvFile& csv, const ImportSetti
     for (const auto& key : settings.key_columns) keys_.push_back(place_of(key));
     if (settings.replaces_period()) period_ = place_of(*settings.period_column);
     learn_formats(matches);
-    refuse_keys_in_doubt();
+    refuse_other_decimal_mark();
 }
 
 std::size_t LineReader::place_of(const std::string& column) {
@@ -269,27 +269,23 @@ std::string LineReader::rows_of_other_order() const {
                        text_of(*date_order_.earlier), staying);
 }
 
-// The same line of a later file must get the same key, or it becomes a second row. So a recipe takes nothing for
-// granted in the columns that tell its rows apart: it asks for whatever the file and the earlier ones leave open.
-// (PaymentRecipes.*)
-void LineReader::refuse_keys_in_doubt() const {
-    if (settings_.earlier.recipe.empty()) return;
-    for (std::size_t place = 0; place < targets_.size(); ++place) {
-        if (!is_keyed(place) || !holds_numbers(targets_[place].type)) continue;
-        for (const auto& source : targets_[place].sources) refuse_other_decimal_mark(source.position);
-    }
-}
-
-void LineReader::refuse_other_decimal_mark(std::size_t position) const {
-    const auto& column = signs_.column(position).numbers;
+// The same line of a later file must get the same key, or it becomes a second row. So a recipe asks for the decimal
+// mark where a key depends on it, and the file shows another one than the earlier files. (PaymentRecipes.*)
+void LineReader::refuse_other_decimal_mark() const {
     const auto mark = signs_.numbers().decimal_mark();
     const auto& earlier = settings_.earlier.decimal;
-    const bool open = (column.open_comma || column.open_point) && !column.decimal_mark();
-    if (!open || settings_.decimal != "auto" || !mark || earlier.empty() || earlier[0] == mark) return;
-    throw Error(
-        fmt::format("this recipe tells its rows apart by '{}', whose numbers may have '{}' as their decimal mark, like "
-                    "the rest of the file, or '{}', like the earlier files: give decimal='{}' or decimal='{}'",
-                    csv_.header[position], mark, earlier, mark, earlier));
+    if (settings_.decimal != "auto" || !mark || earlier.empty() || earlier[0] == mark) return;
+    for (std::size_t place = 0; place < targets_.size(); ++place) {
+        if (!is_keyed(place) || !holds_numbers(targets_[place].type)) continue;
+        for (const auto& source : targets_[place].sources) {
+            const auto& column = signs_.column(source.position).numbers;
+            if ((!column.open_comma && !column.open_point) || column.decimal_mark()) continue;
+            throw Error(fmt::format(
+                "this recipe tells its rows apart by '{}', whose numbers may have '{}' as their decimal mark, like the "
+                "rest of the file, or '{}', like the earlier files: give decimal='{}' or decimal='{}'",
+                csv_.header[source.position], mark, earlier, mark, earlier));
+        }
+    }
 }
 
 Json LineReader::date_orders() const {

@@ -99,6 +99,7 @@ TEST_F(Questions, ReadAValueAsTheirBaseComparesItOrRefuseIt) {
     const std::pair<Json, const char*> refused[] = {
         {{{"since", "01.12.2026"}}, "parameter ':since' takes a value like 2024-01-01, not '01.12.2026'"},
         {{{"since", "12/01/2026"}}, "parameter ':since' takes a value like 2024-01-01, not '12/01/2026'"},
+        {{{"since", 2026}}, "parameter ':since' takes a value like 2024-01-01, not '2026'"},
         {{{"until", "01.12.2026"}}, "parameter ':until' takes a value like 2026-01-31, not '01.12.2026'"},
         {{{"month", "2026-12-01"}}, "parameter ':month' takes a value like 2024-01, not '2026-12-01'"},
     };

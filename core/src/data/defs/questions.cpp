@@ -167,7 +167,9 @@ Json run_question(const Caller& caller, const QuestionDef& question, const Quest
             throw;
         }
     }();
-    if (choice.shape == "number" && !question.is_figure() && first_cell(answer) == 0 && !sql.values.empty()) {
+    const bool has_rows =
+        choice.shape == "number" ? question.is_figure() || first_cell(answer) != 0 : !answer.at("rows").empty();
+    if (!has_rows && !sql.values.empty()) {
         answer["note"] =
             "the base has no rows for these values. Is a number compared with a text, such as 2026 with what strftime "
             "gives? Then the parameter's default must be a text";

@@ -121,6 +121,8 @@ TEST_F(Questions, ReadAValueAsTheirBaseComparesItOrRefuseIt) {
         EXPECT_EQ(count(column, year), count(column, std::to_string(year))) << column;
     }
     EXPECT_EQ(count("year", nullptr), 0);
+    EXPECT_THAT(run("revenue", {.shape = "rows", .at = {{"year", 1999}}})["note"].text(),
+                StartsWith("the base has no rows for these values"));
 }
 
 TEST_F(Questions, TakeNewMeasuresOfAllRowsOnly) {

@@ -239,14 +239,16 @@ constexpr std::string_view kCodesWithoutZero[] = {
     "593", "594", "595", "596", "598", "686", "850", "855", "856", "880", "886", "961", "962", "963", "964",
     "966", "967", "970", "971", "972", "976", "977", "994", "995", "996"};
 
-// The text's first number, as "+" and digits. It ends at the first word behind it, and an ending that stands for
-// another number ("12 34 56/57") is left out.
+// The text's first number, as "+" and digits. It ends at the first word or bracket behind it, and an ending that stands
+// for another number ("12 34 56/57") is left out.
 std::string first_number(std::string_view text) {
-    constexpr std::size_t kLongestEnding = 3;
-    const auto signs = replace_symbols(text, "", "+,;:#&*=/");
+    constexpr std::size_t kLongestCode = 5, kLongestEnding = 2;  // "00971 (0)"
+    const auto signs = replace_symbols(text, "", "+,;:#&*=/(");
     const auto start = std::min(signs.find_first_of("+0123456789"), signs.size());
-    auto number = signs.substr(start, signs.find_first_not_of("0123456789/", start + 1) - start);
-    if (const auto slash = number.rfind('/'); slash != number.npos && number.size() - slash <= kLongestEnding)
+    const auto end =
+        std::min(signs.find_first_not_of("0123456789/(", start + 1), signs.find('(', start + kLongestCode + 1));
+    auto number = replace_all(std::string_view(signs).substr(start, end - start), "(", "");
+    if (const auto slash = number.rfind('/'); slash != number.npos && number.size() - slash <= kLongestEnding + 1)
         number.resize(slash);
     return replace_all(number, "/", "");
 }
@@ -265,7 +267,7 @@ void phone_norm(Call& call) {
         std::ranges::find_if(kCodesWithoutZero, [&](std::string_view known) { return number.find(known) == 1; });
     if (code != std::end(kCodesWithoutZero) && number.compare(1 + code->size(), 1, "0") == 0) {
         number.erase(1 + code->size(), 1);
-    } else if (is_national || text->find("(0)") != text->npos) {
+    } else if (is_national || text->find("(0") != text->npos) {
         return call.result(nullptr);
     }
     const auto digits = number.size() - 1;

@@ -19,9 +19,6 @@ constexpr std::size_t kSampleRows = 5;
 constexpr std::size_t kOuterLines = 20;
 constexpr std::size_t kLastLines = 10;  // of those in a question
 constexpr std::size_t kOuterCharacters = 200;
-constexpr std::string_view kOtherEncodings =
-    ", such as windows-1250 (Polish), windows-1251 (Russian), gb18030 (Chinese), shift_jis (Japanese), ibm850 or "
-    "macintosh (older programs)";
 constexpr std::size_t kShownColumns = 500;  // a table takes no more
 constexpr std::size_t kColumnCharacters = 200;
 
@@ -74,6 +71,13 @@ bool leaves_mark_open(const NumberSigns& numbers) {
     return numbers.open_comma || (numbers.open_point && (numbers.comma || numbers.comma_is_free == true));
 }
 
+std::string encoding_question(const CsvFile& csv) {
+    return fmt::format(
+        "windows-1252 if it gives the right words: {}. If not, another one, such as windows-1250 (Polish), windows-1251 "
+        "(Russian), gb18030 (Chinese), shift_jis (Japanese), ibm850 or macintosh (older programs)",
+        abridged(csv.assumed_words, kOuterCharacters));
+}
+
 std::string date_question(const FileSigns& signs, std::size_t columns) {
     const auto& dates = signs.dates();
     if (!dates.open.empty() && !dates.order() && !dates.contradict())
@@ -117,11 +121,7 @@ Json csv_profile(std::string_view file, std::string_view name, const CsvFile& cs
 
 Json reading_remarks(const CsvFile& csv) {
     Json remarks = Json::object();
-    if (!csv.assumed_words.empty()) {
-        remarks["encoding_assumed"] =
-            fmt::format("read as Windows-1252, with the words {}; if one of them is wrong, give `encoding`{}",
-                        abridged(csv.assumed_words, kOuterCharacters), kOtherEncodings);
-    }
+    if (!csv.assumed_words.empty()) remarks["encoding_assumed"] = encoding_question(csv);
     if (csv.header_line != 1) remarks["header_line"] = csv.header_line;
     if (!csv.above.empty()) remarks["lines_above"] = outer_lines(csv.above);
     if (!csv.below.empty()) remarks["lines_below"] = outer_lines(csv.below);
@@ -160,10 +160,7 @@ std::string open_question(const CsvFile& csv, Answered answered) {
     if (!answered.date_order) question += date_question(signs("date"), csv.header.size());
     if (!answered.decimal && leaves_mark_open(signs("real").numbers()))
         question += "\ndecimal: ',' or '.', the mark before the fractions";
-    if (!csv.assumed_words.empty()) {
-        question += fmt::format("\nencoding: in which the words of the file are right{}. Windows-1252 gives {}",
-                                kOtherEncodings, abridged(csv.assumed_words, kOuterCharacters));
-    }
+    if (!csv.assumed_words.empty()) question += "\nencoding: " + encoding_question(csv);
     return question;
 }
 

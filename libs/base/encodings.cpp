@@ -14,6 +14,8 @@ namespace tavro {
 
 namespace {
 
+constexpr std::string_view kUsual = "windows-1252";
+
 bool is_beyond_ascii(char c) { return static_cast<unsigned char>(c) >= 0x80; }
 
 std::string telling_words(std::string_view bytes) {
@@ -27,7 +29,7 @@ std::string telling_words(std::string_view bytes) {
         while (start > 0 && at - start < kLongestSide && in_word(bytes[start - 1])) --start;
         while (end < bytes.size() && end - at < kLongestSide && in_word(bytes[end])) ++end;
         for (const char c : bytes.substr(start, end - start)) seen[static_cast<unsigned char>(c)] = true;
-        words.push_back(text_of_bytes(std::string(bytes.substr(start, end - start))));
+        words.push_back(text_in_charset(std::string(bytes.substr(start, end - start)), kUsual));
     }
     return join(words, ", ");
 }
@@ -56,7 +58,7 @@ DecodedText decode_text(std::string bytes, std::string_view encoding, std::strin
     const auto told = encoding.empty() && is_charset(earlier) ? earlier : encoding;
     if (!told.empty()) return {text_in_charset(std::move(bytes), told), std::string(told)};
     auto words = telling_words(bytes);
-    auto text = text_of_bytes(std::move(bytes));
+    auto text = text_in_charset(std::move(bytes), kUsual);
     const bool is_open = has_control_characters(text);
     return {std::move(text), "latin-1", std::move(words), is_open};
 }

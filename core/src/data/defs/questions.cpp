@@ -171,8 +171,8 @@ Json run_question(const Caller& caller, const QuestionDef& question, const Quest
         choice.shape == "number" ? question.is_figure() || first_cell(answer) != 0 : !answer.at("rows").empty();
     if (!has_rows && !sql.values.empty()) {
         answer["note"] =
-            "the base has no rows for these values. Is a number compared with a text, such as 2026 with what strftime "
-            "gives? Then the parameter's default must be a text";
+            "the base has no rows for these values. Does it write them otherwise, as 2026-01-31 for a date? Is a number "
+            "compared with a text, such as 2026 with what strftime gives? Then the parameter's default must be a text";
     }
     if (totals && choice.shape == "rows") {
         answer["total_rows"] = first_cell(sql_guard_read(caller, sql.row_count, sql.values, 1));

@@ -28,11 +28,11 @@ constexpr std::size_t kShortestCut = 200;
 constexpr std::string_view kFileEndings[] = {"csv", "txt",  "json", "xml",  "html", "pdf", "eml", "vcf",
                                              "xls", "xlsx", "doc",  "docx", "png",  "jpg", "jpeg"};
 constexpr std::string_view kEllipsis = "…";
-// Those in which a file may be that is no UTF-8. The first one is Windows-1252, with whatever is UTF-8 in between.
-constexpr const char* kEncodings[] = {"",           "utf-16le",     "utf-16be",     "windows-1250", "windows-1251",
-                                      "iso-8859-2", "windows-1253", "windows-1254", "windows-1257", "gb18030",
-                                      "big5",       "shift_jis",    "euc-kr",       "ibm850",       "ibm852",
-                                      "macintosh"};
+// Those in which a file may be that is no UTF-8. The first one is UTF-8 with other letters in between.
+constexpr const char* kEncodings[] = {
+    "",           "utf-16le",     "utf-16be",     "windows-1252", "windows-1250", "windows-1251",
+    "iso-8859-2", "windows-1253", "windows-1254", "windows-1257", "gb18030",      "big5",
+    "shift_jis",  "euc-kr",       "ibm850",       "ibm852",       "macintosh"};
 // JSON within JSON has its escapes escaped again.
 constexpr int kMostLayers = 4;
 

@@ -56,7 +56,7 @@ TEST(Csv, ReadsRecords) {
 }
 
 TEST(Csv, ReadsBytesThatAreNotUtf8AsWindows1252) {
-    const auto csv = read_csv_file("caf\xE9,b\nMüller,\x80 \x93Lu\x9A\x94\n");
+    const auto csv = read_csv_file("caf\xE9,b\nM\xFCller,\x80 \x93Lu\x9A\x94\n");
     EXPECT_EQ(csv.encoding, "latin-1");
     EXPECT_EQ(csv.header[0], "café");
     EXPECT_EQ(csv.cell(0, 0), "Müller");

@@ -687,6 +687,7 @@ constexpr Step kSteps[] = {
     {41},
     {42},
     {43, nullptr, index_sources_of_changes, "the waiting changes are not indexed by their source"},
+    {49, nullptr, keep_row_numbers, "copies number the rows of some imported tables anew"},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 
@@ -757,6 +758,15 @@ void free_tables_without_recipe(db::Connection& db) {
     db.run(
         "UPDATE _tavro_tables SET owner=NULL, sealed_at=NULL WHERE substr(owner,1,7)='import:' "
         "AND substr(owner,8) NOT IN (SELECT name FROM _tavro_import_recipes)");
+}
+
+void keep_row_numbers(db::Connection& db) {
+    for (const auto& table : db.texts("SELECT t.name FROM _tavro_tables t JOIN sqlite_master m "
+                                      "ON m.type='table' AND m.name=t.name WHERE t.kind='table' AND NOT EXISTS "
+                                      "(SELECT 1 FROM pragma_table_info(t.name) WHERE pk>0 UNION ALL "
+                                      "SELECT 1 FROM pragma_index_list(t.name))"))
+        // No table can have a name with a blank.
+        db.batch(fmt::format("CREATE INDEX {} ON {}(1) WHERE 0", sql::ident(table + " rows"), sql::ident(table)));
 }
 
 void copy_metrics(db::Connection& db) {

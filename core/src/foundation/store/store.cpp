@@ -35,7 +35,7 @@ constexpr int kStepsOfWork = 100'000;
 // Whoever waits for the writer's turn holds up nobody.
 constexpr std::chrono::seconds kPatienceForTurn{10};
 constexpr std::chrono::milliseconds kPauseOfFolding{5};
-// From the first length on the journal is copied after every write, and from the second one a commit waits for that.
+// From the first length on the journal is copied aside, and from the second one a commit does it.
 constexpr int kPagesWorthCopying = 1'000, kMostPagesUncopied = 16'000;
 // SQLite's own limit.
 constexpr std::int64_t kMostPages = 4294967294;

@@ -10,6 +10,7 @@
 #include <ostream>
 #include <stdexcept>
 
+#include "base/real_text.h"
 #include "base/text.h"
 
 namespace tavro {
@@ -554,20 +555,11 @@ class Json::Writer {
         text_.append(digits, std::to_chars(digits, std::end(digits), number).ptr);
     }
 
-    // In as few digits as read back as the same number: "0.1", "5.0", "1e+30". Hashes of stored records are made from
-    // these texts.
     void write_real(double number) {
-        if (!std::isfinite(number)) {
+        if (std::isfinite(number))
+            append_real_text(text_, number);
+        else
             text_ += "null";
-            return;
-        }
-        const bool is_plain = number == 0 || (std::abs(number) >= 1e-4 && std::abs(number) < 1e15);
-        char digits[32];
-        char* const end = std::to_chars(digits, std::end(digits), number,
-                                        is_plain ? std::chars_format::fixed : std::chars_format::scientific)
-                              .ptr;
-        text_.append(digits, end);
-        if (is_plain && std::find(digits, end, '.') == end) text_ += ".0";
     }
 
     void write_list(char open, const auto& items, char close, auto write_item) {

@@ -255,12 +255,12 @@ consoleTest("who gains the values of a column in some rows is asked about too", 
     await section.getByLabel("Team name").fill("South");
     await section.getByLabel("Members").fill("cy@example.org");
     const gains = "Save South?\n\nFor cy@example.org this changes:\n" +
-        "• customers: name in full in some rows; email in full in more rows";
+        "• customers: name in full in some rows; email in full in some rows, by other rules";
     await whenAsked(page, gains, "no", () => press(section, "Save team"));
 
     // A long count ends before the last row.
     const asked = async (rows) => {
-        const change = { table: "customers", rows: { every: false, ...rows }, columns: {} };
+        const change = { table: "customers", rows: { every: false, ...rows }, columns: [] };
         const sight = { people: ["cy@example.org"], opens: [], closes: [], changes: [change], sees: ["customers"] };
         const preview = serverAnswer({ leaving: [], unread: [], sights: [sight] });
         await page.route("**/preview", (call) => call.fulfill(preview));

@@ -12,14 +12,15 @@ namespace tavro {
 
 // Compares what people see as members of some teams with what they would see as members of others: the tables, and in
 // each of them the rows and the columns. It asks the policies' rules, so the size of a table does not matter; the rows
-// are only counted to tell how many they are, in the first tables of each list and for a few seconds in all.
+// are only counted to tell how many they are, in the first tables of each list and for a few seconds in all. Only
+// somebody who sees everything may be told the result.
 class SightChanges {
   public:
     using Teams = std::vector<std::string>;
 
-    // `asking` is told nothing that they do not see themselves. Where several people are compared, the rows that a rule
-    // gives each of them alone are not counted, so that all of them can be told of in one sentence.
-    SightChanges(const Caller& asking, bool of_several);
+    // Where several people are compared, the rows that a rule gives each of them alone are not counted, so that all of
+    // them can be told of in one sentence.
+    SightChanges(Store& store, bool of_several);
 
     // Null for a person who would see the same, else {opens, closes, changes, sees}, as team_preview gives it.
     Json of(const Person& person, const Teams& before, const Teams& after);
@@ -39,7 +40,7 @@ class SightChanges {
     Json rows_change(const std::string& table, Shown& before, Shown& after, bool is_counted);
     Json row_count(const std::string& table, Shown& shown);
 
-    const Caller& asking_;
+    Store& store_;
     const bool of_several_;
     const Deadline counting_end_ = deadline_after(std::chrono::seconds(3));
     std::map<std::string, Shown> known_;  // by the policies and what is hidden from the person besides

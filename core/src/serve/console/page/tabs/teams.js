@@ -52,25 +52,17 @@ function rowsText({ grow, every, before, after }) {
     return grow ? "a wider choice of rows" : "a narrower choice of rows";
 }
 
-// What team_preview says of columns, in the order in which people are told.
-const COLUMNS = {
-    opens: (names) => `also ${names}`,
-    opens_in_some_rows: (names) => `also ${names}, in some rows`,
-    opens_masked: (names) => `also ${names}, masked`,
-    closes: (names) => `without ${names}`,
-    unmasks: (names) => `${names} in full`,
-    unmasks_some_rows: (names) => `${names} in full in some rows`,
-    unmasks_more_rows: (names) => `${names} in full in more rows`,
-    unmasks_fewer_rows: (names) => `${names} in full in fewer rows`,
-    masks: (names) => `${names} only masked`,
-    masks_new_rows: (names) => `${names} not in full in the new ones`,
-    masks_otherwise: (names) => `${names} masked differently`,
-};
+const SHOWN = { full: "in full", some: "in full in some rows", masked: "only masked" };
 
-function changeText({ table, rows, columns }) {
-    const parts = Object.entries(COLUMNS).map(([change, text]) => columns[change] && text(someOf(columns[change])));
-    return `${table}: ${[rows && rowsText(rows), ...parts].filter(Boolean).join("; ")}`;
+function columnsText({ names, before, after }) {
+    const columns = someOf(names);
+    if (!after) return `without ${columns}`;
+    if (!before) return `also ${columns} ${SHOWN[after]}`;
+    return `${columns} ${SHOWN[after]}${before === after ? ", by other rules" : ""}`;
 }
+
+const changeText = ({ table, rows, columns }) =>
+    `${table}: ${[...(rows ? [rowsText(rows)] : []), ...columns.map(columnsText)].join("; ")}`;
 
 function tablesText({ people, opens, closes, sees }) {
     if (closes.length > sees.length)

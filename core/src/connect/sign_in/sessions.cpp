@@ -1,9 +1,11 @@
 #include "sign_in/sessions.h"
 
-#include <functional>
+#include <algorithm>
 
 #include "connections/connection_changes.h"
 #include "connections/connections.h"
+#include "definitions/code_authors.h"
+#include "definitions/whole_sight.h"
 #include "hub/browser_hub.h"
 #include "hub/sites.h"
 #include "store/registry.h"
@@ -30,15 +32,18 @@ void forget_winner(LiveConnectors& live, Store& store, std::string_view connecto
     live.lanes.forget({store.workspace(), std::string(connector), kDefaultConnection});
 }
 
-bool may_share(const Person& person, const ConnectorSecrets& stored) {
+bool may_share(const Caller& caller, const Connector& connector, const ConnectorSecrets& stored) {
+    const auto& person = caller.person;
     const auto owner = secret_value(stored, kOwnerEntry);
-    return person.may("write") && (owner.empty() || owner == person.email || person.may("schema"));
+    return person.may("write") && (owner.empty() || owner == person.email || person.may("schema")) &&
+           session_may_serve(caller, connector);
 }
 
 // The session is taken from the hub while the writer is held. A save that had to wait for it therefore stores neither
 // an older session over a newer one, nor one that was forgotten meanwhile.
 void save_shared(LiveConnectors& live, Store& store, const Person& person, const std::string& host,
                  const std::optional<std::string>& only_connector) {
+    const Caller caller(store, person);
     std::vector<std::string> saved, refused;
     with_writer(store, person.email, [&](db::Connection& db) {
         const auto session = live.hub.shared_sessions.hub_shared_session(person.email, store.workspace(), host);
@@ -47,7 +52,7 @@ void save_shared(LiveConnectors& live, Store& store, const Person& person, const
             const auto address = session_address(connector.spec);
             if (!address || host_name(*address) != host || (only_connector && connector.name != only_connector))
                 continue;
-            if (!may_share(person, connection_secrets(db, connector.name, kDefaultConnection))) {
+            if (!may_share(caller, connector, connection_secrets(db, connector.name, kDefaultConnection))) {
                 refused.push_back(connector.name);
                 continue;
             }
@@ -81,6 +86,18 @@ std::string session_owner(BrowserHub& hub, const Store& store, const ConnectorSe
     for (const auto& reader : {person, std::string(kLocalOwner)})
         if (hub.hub_has_browser(reader)) return reader;
     return hub.hub_only_person(store.workspace());
+}
+
+// (SessionLanes.ServeOnlyWhoSeesTheSiteWhole)
+bool session_may_serve(const Caller& owner, const Connector& connector) {
+    const auto sees_site = [&](const Caller& caller) {
+        return sees_site_whole(caller, connector.spec.base_url.value_or(""));
+    };
+    const auto authors = code_authors(*store_reader(owner.store), connector);
+    return sees_site(owner) && std::ranges::all_of(authors, [&](const auto& stream) {
+               return std::ranges::all_of(
+                   stream.second, [&](const Author& author) { return sees_site(as_caller(owner.store, author)); });
+           });
 }
 
 SessionEntries session_cookies(const ConnectionSnapshot& snapshot) {

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "connections/connection_snapshot.h"
+#include "policy/caller.h"
 #include "sign_in/live_connectors.h"
-#include "store/people.h"
 
 // Connectors whose `auth.kind` is "session" reach a site as a person's browser does. A session that a person shares is
 // kept in the secrets of the connection "default": cookies and headers as JSON texts, and the person as its owner.
@@ -22,6 +22,11 @@ bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets);
 std::string session_owner(BrowserHub& hub, const Store& store, const ConnectorSecrets& secrets,
                           const std::string& person);
 
+// Whether the connector may read its site as this person. All that they see there then comes to whoever wrote the
+// connector's code, and decides what its tables hold. So both must see whole what the workspace's connectors read from
+// that site.
+bool session_may_serve(const Caller& owner, const Connector& connector);
+
 // Names and values, in the order in which the browser sent them.
 using SessionEntries = std::vector<std::pair<std::string, std::string>>;
 
@@ -30,7 +35,8 @@ SessionEntries session_cookies(const ConnectionSnapshot& snapshot);
 SessionEntries session_headers(const ConnectionSnapshot& snapshot);
 
 // Stores what the person shares for the host at this moment into every session connector of that host. Sharing needs
-// `write`, and `schema` where a connector has another person's session: the next run reads as whoever shared.
+// `write`, and `schema` where a connector has another person's session: the next run reads as whoever shared. The
+// session must be one that may serve the connector.
 void save_shared_session(LiveConnectors& live, Store& store, const Person& person, const std::string& host);
 
 // The same for one connector that was just defined: people share during the demonstration, before it exists.

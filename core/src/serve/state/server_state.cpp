@@ -2,9 +2,9 @@
 
 #include "connections/made_for.h"
 #include "connections/schedules.h"
-#include "connectors/code_authors.h"
 #include "connectors/write_approvals.h"
 #include "db/limits.h"
+#include "definitions/code_authors.h"
 #include "govern/first_checks.h"
 #include "govern/recheck.h"
 #include "runs/run_log.h"

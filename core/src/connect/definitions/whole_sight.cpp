@@ -30,7 +30,7 @@ UserTables missing_stream_tables(db::Connection& db) {
                     connector));
 }
 
-// A connector that reads this address's site and something that is kept from the caller.
+// A connector of this address's site that the caller does not see whole.
 std::optional<std::string> partly_seen_at_site(const Caller& caller, std::string_view address) {
     const auto site = net::Url::parse(address);
     if (!site || caller.sees_everything()) return std::nullopt;

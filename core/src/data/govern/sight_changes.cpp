@@ -8,7 +8,6 @@
 
 #include "base/text.h"
 #include "guard/row_count.h"
-#include "policy/predicate.h"
 
 namespace tavro {
 
@@ -44,7 +43,7 @@ ColumnSight column_sight(const EffectivePolicy& policy, const std::string& table
 
 }  // namespace
 
-SightChanges::SightChanges(Store& store, bool of_several) : store_(store), of_several_(of_several) {}
+SightChanges::SightChanges(Store& store, bool counts_rows) : store_(store), counts_rows_(counts_rows) {}
 
 SightChanges::Shown& SightChanges::shown_to(const Person& person, const Teams& teams) {
     Person reader = person;
@@ -76,13 +75,10 @@ Json SightChanges::rows_change(const std::string& table, Shown& before, Shown& a
     const bool had_every = before.tables.at(table).every_row, has_every = after.tables.at(table).every_row;
     const auto had = row_conditions(before.policy, table), has = row_conditions(after.policy, table);
     if ((had_every && has_every) || had == has) return nullptr;
-    const auto is_own = [](const auto& condition) { return asks_who_reads(condition); };
-    const bool counts =
-        is_counted && (!of_several_ || (std::ranges::none_of(had, is_own) && std::ranges::none_of(has, is_own)));
     return {{"grow", has_every || (!had_every && std::ranges::includes(has, had))},
             {"every", had_every || has_every},
-            {"before", counts ? row_count(table, before) : Json()},
-            {"after", counts ? row_count(table, after) : Json()}};
+            {"before", is_counted ? row_count(table, before) : Json()},
+            {"after", is_counted ? row_count(table, after) : Json()}};
 }
 
 Json SightChanges::table_change(const std::string& table, Shown& before, Shown& after, bool is_counted) {
@@ -113,7 +109,7 @@ Json SightChanges::between(Shown& before, Shown& after) {
     Json changes = Json::array();
     for (const auto& [table, columns] : after.tables) {
         if (!before.tables.contains(table)) continue;
-        const bool is_counted = changes.size() < kMostCounted;
+        const bool is_counted = counts_rows_ && changes.size() < kMostCounted;
         if (auto change = table_change(table, before, after, is_counted); !change.is_null())
             changes.push_back(std::move(change));
     }

@@ -18,9 +18,8 @@ class SightChanges {
   public:
     using Teams = std::vector<std::string>;
 
-    // Where several people are compared, the rows that a rule gives each of them alone are not counted, so that all of
-    // them can be told of in one sentence.
-    SightChanges(Store& store, bool of_several);
+    // A rule can give each person other rows, so they are counted for one person only.
+    SightChanges(Store& store, bool counts_rows);
 
     // Null for a person who would see the same, else {opens, closes, changes, sees}, as team_preview gives it.
     Json of(const Person& person, const Teams& before, const Teams& after);
@@ -41,7 +40,7 @@ class SightChanges {
     Json row_count(const std::string& table, Shown& shown);
 
     Store& store_;
-    const bool of_several_;
+    const bool counts_rows_;
     const Deadline counting_end_ = deadline_after(std::chrono::seconds(3));
     std::map<std::string, Shown> known_;  // by the policies and what is hidden from the person besides
     std::map<std::pair<const Shown*, const Shown*>, Json> changes_;

@@ -208,7 +208,7 @@ Json team_preview(const Caller& caller, const std::string& name, const ListChang
     for (const auto& [given, joins] : changes)
         for (const auto& email : normal_members({given}))
             if (contains(members, email) != joins) moves.emplace_back(email, joins);
-    SightChanges sights(caller.store, moves.size() > 1);
+    SightChanges sights(caller.store, moves.size() == 1);
     Json leaving = Json::array(), unread = Json::array();
     std::map<std::string, std::vector<std::string>> people_by_sight;
     for (const auto& [email, joins] : moves) {

@@ -190,8 +190,9 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
         if (!owner.empty()) {
             if (!session_may_serve({store, stored_person(store, owner)}, snapshot.connector))
                 throw CredentialsRefused(fmt::format(
-                    "'{}' does not read its site as {}: whoever wrote its code and whoever shares a session must see "
-                    "all data of that site in this workspace",
+                    "'{}' does not read its site as {}: something that comes from there is kept from them, or from "
+                    "whoever wrote the connector's code. Somebody who sees all of it shares their session, or saves the "
+                    "streams with `connector_stream_set`",
                     snapshot.connector.name, owner));
             snapshot.secrets[kOwnerEntry] = owner;
         }

@@ -41,11 +41,19 @@ ColumnSight column_sight(const EffectivePolicy& policy, const std::string& table
     return sight;
 }
 
+Json row_count(const Caller& member, const std::string& table) try {
+    return count_rows(member, table).told();
+} catch (const Error& error) {
+    // Whoever is in a team whose policy does not work any more can still leave it.
+    spdlog::warn("the rows of '{}' are not counted for a team: {}", table, error.what());
+    return nullptr;
+}
+
 }  // namespace
 
 SightChanges::SightChanges(Store& store, bool counts_rows) : store_(store), counts_rows_(counts_rows) {}
 
-SightChanges::Shown& SightChanges::shown_to(const Person& person, const Teams& teams) {
+const SightChanges::Shown& SightChanges::shown_to(const Person& person, const Teams& teams) {
     Person reader = person;
     reader.rights = {"read"};
     const Caller member(store_, std::move(reader), {.teams = teams});
@@ -59,29 +67,17 @@ SightChanges::Shown& SightChanges::shown_to(const Person& person, const Teams& t
     return known_.try_emplace(key, Shown{member, std::move(policy), std::move(tables)}).first->second;
 }
 
-Json SightChanges::row_count(const std::string& table, Shown& shown) {
-    const auto [count, is_new] = shown.counts.try_emplace(table);
-    if (!is_new || std::chrono::steady_clock::now() > counting_end_) return count->second;
-    try {
-        count->second = count_rows(shown.member, table).told();
-    } catch (const Error& error) {
-        // Whoever is in a team whose policy does not work any more can still leave it.
-        spdlog::warn("the rows of '{}' are not counted for a team: {}", table, error.what());
-    }
-    return count->second;
-}
-
-Json SightChanges::rows_change(const std::string& table, Shown& before, Shown& after, bool is_counted) {
+Json SightChanges::rows_change(const std::string& table, const Shown& before, const Shown& after, bool is_counted) {
     const bool had_every = before.tables.at(table).every_row, has_every = after.tables.at(table).every_row;
     const auto had = row_conditions(before.policy, table), has = row_conditions(after.policy, table);
     if ((had_every && has_every) || had == has) return nullptr;
     return {{"grow", has_every || (!had_every && std::ranges::includes(has, had))},
             {"every", had_every || has_every},
-            {"before", is_counted ? row_count(table, before) : Json()},
-            {"after", is_counted ? row_count(table, after) : Json()}};
+            {"before", is_counted ? row_count(before.member, table) : Json()},
+            {"after", is_counted ? row_count(after.member, table) : Json()}};
 }
 
-Json SightChanges::table_change(const std::string& table, Shown& before, Shown& after, bool is_counted) {
+Json SightChanges::table_change(const std::string& table, const Shown& before, const Shown& after, bool is_counted) {
     const auto &had = before.tables.at(table), &has = after.tables.at(table);
     std::map<std::pair<std::string_view, std::string_view>, Json> changed;
     for (const auto& name : after.policy.tables.at(table)) {
@@ -98,7 +94,7 @@ Json SightChanges::table_change(const std::string& table, Shown& before, Shown& 
     return {{"table", table}, {"rows", std::move(rows)}, {"columns", std::move(columns)}};
 }
 
-Json SightChanges::between(Shown& before, Shown& after) {
+Json SightChanges::between(const Shown& before, const Shown& after) {
     if (&before == &after) return nullptr;
     const auto tables_of = [&](const Shown& shown, const VisibleTables& others) {
         Json list = Json::array();
@@ -123,7 +119,7 @@ Json SightChanges::between(Shown& before, Shown& after) {
 }
 
 Json SightChanges::of(const Person& person, const Teams& teams_before, const Teams& teams_after) {
-    auto &before = shown_to(person, teams_before), &after = shown_to(person, teams_after);
+    const auto &before = shown_to(person, teams_before), &after = shown_to(person, teams_after);
     const auto [change, is_new] = changes_.try_emplace({&before, &after});
     if (is_new) change->second = between(before, after);
     return change->second;

@@ -5,15 +5,15 @@
 #include <utility>
 #include <vector>
 
-#include "base/cancel.h"
+#include "base/json.h"
 #include "policy/caller.h"
 
 namespace tavro {
 
 // Compares what people see as members of some teams with what they would see as members of others: the tables, and in
 // each of them the rows and the columns. It asks the policies' rules, so the size of a table does not matter; the rows
-// are only counted to tell how many they are, in the first tables of each list and for a few seconds in all. Only
-// somebody who sees everything may be told the result.
+// are only counted to tell how many they are, and in the first tables alone. Only somebody who sees everything may be
+// told the result.
 class SightChanges {
   public:
     using Teams = std::vector<std::string>;
@@ -30,18 +30,15 @@ class SightChanges {
         Caller member;
         EffectivePolicy policy;
         VisibleTables tables;
-        std::map<std::string, Json> counts = {};  // of rows, by the table
     };
-    Shown& shown_to(const Person& person, const Teams& teams);
+    const Shown& shown_to(const Person& person, const Teams& teams);
 
-    Json between(Shown& before, Shown& after);
-    Json table_change(const std::string& table, Shown& before, Shown& after, bool is_counted);
-    Json rows_change(const std::string& table, Shown& before, Shown& after, bool is_counted);
-    Json row_count(const std::string& table, Shown& shown);
+    Json between(const Shown& before, const Shown& after);
+    Json table_change(const std::string& table, const Shown& before, const Shown& after, bool is_counted);
+    Json rows_change(const std::string& table, const Shown& before, const Shown& after, bool is_counted);
 
     Store& store_;
     const bool counts_rows_;
-    const Deadline counting_end_ = deadline_after(std::chrono::seconds(3));
     std::map<std::string, Shown> known_;  // by the policies and what is hidden from the person besides
     std::map<std::pair<const Shown*, const Shown*>, Json> changes_;
 };

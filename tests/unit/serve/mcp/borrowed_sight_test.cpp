@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
-#include "connectors/code_authors.h"
+#include "definitions/code_authors.h"
 #include "defs/views.h"
 #include "imports/files.h"
 #include "store/schema.h"

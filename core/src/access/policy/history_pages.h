@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "base/json.h"
@@ -23,23 +24,30 @@ struct HistoryRequest {
     std::chrono::milliseconds patience{2000};
 };
 
-// Some of the asked entries in the history: those with from <= id < before.
-struct HistoryPiece {
-    const HistoryRequest& request;
-    std::int64_t from, before;
+// A page ends with the change that makes it as large as this.
+inline constexpr std::size_t kBytesOfHistoryPage = 4'000'000;
+
+// The entries in the history of which a page may tell: those with first <= id < before.
+struct HistoryRange {
+    HistoryRange(const Caller& caller, db::Connection& db, const HistoryRequest& request);
 
     // Selects them. `bind` fills its place holders, which have the first numbers of the statement.
     std::string condition() const;
     void bind(db::Statement& statement) const;
+
+    const HistoryRequest& request;
+    const std::int64_t first;
+    std::int64_t before;
 };
 
-// Makes the `change` when it is wanted. False when no more changes of the piece are.
-using TakeChange = std::function<bool(std::int64_t id, const std::function<Json()>& change)>;
-// Hands over the changes of the piece that the caller may see, newest first.
-using ReadHistoryPiece = std::function<void(const HistoryPiece&, const TakeChange&)>;
+struct HistoryEntry {
+    std::int64_t id;
+    std::function<Json()> change;  // makes it when it is wanted; absent where the caller may not see it
+};
+// Gives the entries of the range one by one, newest first.
+using NextHistoryEntry = std::function<std::optional<HistoryEntry>()>;
 
 // {table, changes}, and where there are more also `older_changes` with their number and `before` for the next page.
-Json history_page(const Caller& caller, db::Connection& db, const HistoryRequest& request,
-                  const ReadHistoryPiece& read);
+Json history_page(const Caller& caller, db::Connection& db, const HistoryRange& range, const NextHistoryEntry& next);
 
 }  // namespace tavro

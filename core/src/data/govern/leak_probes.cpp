@@ -392,15 +392,14 @@ class LeakProbes {
     }
 
     void probe_history(const std::string& table, const Names& columns, const Names& shown, const Caller& member) {
-        std::optional<Json> history;
+        Json history;
         try {
-            history = table_history_masked(member, {.table = table, .limit = kChanges, .patience = {}});
+            history = history_as_seen(member, {.table = table, .limit = kChanges, .patience = {}});
         } catch (const Error& refusal) {
             return fail(table + ": the history is served", refusal);
         }
-        if (!history) return;
         std::set<std::string> told;
-        for (const auto& change : history->at("changes")) {
+        for (const auto& change : history.at("changes")) {
             if (change.at("column").is_string()) told.insert(change.at("column"));
             for (const auto* side : {"old", "new"})
                 if (change.at(side).is_object())

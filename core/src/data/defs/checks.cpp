@@ -124,16 +124,14 @@ Json columns_of(db::Connection& db, const std::string& select) {
     }
 }
 
-// Whether a run by the caller finds what it would for anybody: "no violations" in a part of the rows says nothing about
-// the rest. Hidden entries keep no rows back, since they refuse the whole check.
+// Whether a run by the caller finds what it would for anybody: "no violations" in the part that they see says nothing
+// about the rest.
 bool covers_all(db::Connection& db, const Sight& sight, const std::string& select) {
-    if (!sight.bound_by_policy()) return true;
+    if (sight.sees_everything()) return true;
     return std::ranges::all_of(columns_of(db, select), [&](const Json& pair) {
-        const auto table = pair.at(0).get<std::string>(), column = pair.at(1).get<std::string>();
-        const auto found = table_ownership(db, table);
-        if (found && found->kind == "view") return true;  // the tables below it are in the list too
-        const bool has_value = !column.empty() && !column.starts_with('_');
-        return sight.sees_every_row(table) && (!has_value || sees_every_value(sight, table, column));
+        const auto table = pair.at(0).get<std::string>();
+        // The tables below a view are in the list too.
+        return !sql::table_exists(db, table) || sight.reads_in_full(table, pair.at(1).text());
     });
 }
 
@@ -170,8 +168,7 @@ void store_results(const Caller& caller, const std::vector<Check>& checks, const
 bool may_know_result(const Sight& sight, std::string_view columns_read) {
     if (sight.bound_by_policy()) return false;
     return std::ranges::all_of(parse_json(columns_read).value_or(Json::array()), [&](const Json& pair) {
-        const auto table = pair.at(0).get<std::string>(), column = pair.at(1).get<std::string>();
-        return sight.sees(table, column) && !repeats_a_hidden_value(sight.person(), table, column);
+        return sight.sees_every_value(pair.at(0).text(), pair.at(1).text());
     });
 }
 

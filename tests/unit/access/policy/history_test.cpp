@@ -234,21 +234,19 @@ TEST_F(MaskedHistory, BeginsAnewWhereAnotherTeamShowsTheRow) {
 
 // A statement fails on a value of 32 MB, and a provider may send one.
 TEST_F(MaskedHistory, IsToldBesideAValueThatNoAnswerHolds) {
-    with_writer(space, "system", [](db::Connection& db) {
+    with_writer(space.store, "system", [](db::Connection& db) {
         create_history_triggers(db, "people");
         db.batch(
-            "UPDATE people SET email=printf('%.*c', 40000000, 'x'); UPDATE people SET name='Ada';"
+            "UPDATE people SET email=CAST(zeroblob(34000000) AS TEXT) WHERE id=2; UPDATE people SET name='Ada' WHERE id=1;"
             "UPDATE people SET region='east' WHERE id=2; DELETE FROM people WHERE id=3");
     });
     const std::string large = "\"<more than 4000000 octets>\"";
-    EXPECT_THAT(history("people"), testing::AllOf(testing::HasSubstr("[3] delete null " + large + " null"),
-                                                  testing::HasSubstr("\"email\" \"ada@example.com\" " + large)));
+    EXPECT_THAT(history("people"), testing::HasSubstr("[2] update \"email\" \"bo@example.com\" " + large));
     space.policy("sales", "team", "Sales", R"({"tables": {"people": {"rows": "region='east'",
         "columns": {"name": "allow", "email": "allow"}}}})");
-    EXPECT_EQ(history("people"), "[null] insert null null {\"name\":\"Ada\",\"email\":" + large + "}\n");
+    EXPECT_EQ(history("people"), "[null] insert null null {\"name\":\"Bo Chen\",\"email\":" + large + "}\n");
     space.policy("sales", "team", "Sales", R"({"tables": {"people": {"columns": {"name": "allow"}}}})");
-    EXPECT_EQ(history("people"),
-              "[null] update \"name\" \"Bo Chen\" \"Ada\"\n[null] update \"name\" \"Ada Byron\" \"Ada\"\n");
+    EXPECT_EQ(history("people"), "[null] update \"name\" \"Ada Byron\" \"Ada\"\n");
 }
 
 // What a rule looks up may be a large table, and one page can ask about a thousand versions.

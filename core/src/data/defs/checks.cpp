@@ -12,6 +12,7 @@
 #include "db/sql.h"
 #include "defs/select.h"
 #include "defs/visible_definitions.h"
+#include "guard/errors.h"
 #include "guard/read.h"
 #include "policy/effective.h"
 #include "store/dependencies.h"
@@ -95,7 +96,7 @@ Json unknown_checks(std::vector<Check>& checks, std::span<const std::string> nam
 }
 
 // One check's entry of the answer.
-Json run_check(const Caller& caller, const Check& check) {
+Json run_check(const Caller& caller, Check& check) {
     Json entry = {{"check", check.name}, {"severity", check.severity}};
     try {
         const auto violations = count_violations(caller, check.select);
@@ -106,6 +107,8 @@ Json run_check(const Caller& caller, const Check& check) {
         // One check that fails must not hide what the others find.
         entry["ok"] = false;
         entry["error"] = error.what();
+        // A run that was ended from outside has not read everything.
+        if (is_unfinished(error) && !is_beyond_limits(error)) check.covers_all = false;
     }
     return entry;
 }
@@ -239,7 +242,7 @@ Json check_run(const Caller& caller, std::span<const std::string> names) {
     }
     Json entries = Json::array();
     auto failing_errors = unknown.size();
-    for (const auto& check : checks) {
+    for (auto& check : checks) {
         entries.push_back(run_check(caller, check));
         if (entries.back().at("ok") == false && check.severity == "error") ++failing_errors;
     }

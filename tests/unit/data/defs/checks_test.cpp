@@ -117,6 +117,16 @@ TEST(ChecksDuringARefresh, AreStoredUnlessTheyOrWhatTheyReadWereRedefined) {
     EXPECT_EQ(stored_after("UPDATE _tavro_checks SET sql='SELECT id FROM kept'"), 1);
 }
 
+TEST_F(Checks, SayNothingForTheHealthWhenTheyAreCancelled) {
+    define(
+        "long",
+        "WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 100000) SELECT * FROM orders WHERE id IN n AND id<0");
+    std::stop_source nobody_waits;
+    nobody_waits.request_stop();
+    EXPECT_EQ(check_run({shop, ana, nobody_waits.get_token()}, {})["failing_errors"], 1);
+    EXPECT_EQ(stored(), "[]");
+}
+
 // "No violations" in what one person sees would turn everybody's health report green.
 TEST_F(Checks, CountForTheHealthWhenTheyReadAllThatIsStored) {
     shop.execute(

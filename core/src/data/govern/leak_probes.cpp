@@ -306,8 +306,8 @@ class LeakProbes {
     FirstRows first_rows(const std::string& table, const Caller& member) {
         FirstRows seen;
         int looks = 0;
+        bool is_cut = false;
         const auto look = [&](db::Statement& rows) {
-            ++looks;
             seen = {.columns = column_names(rows)};
             const auto scoped = index_of(seen.columns, scoped_column(table).value_or(""));
             const auto masks = masks_of(table, seen.columns);
@@ -318,17 +318,25 @@ class LeakProbes {
                     if (scoped) seen.scoped.insert(json_text(rows.json(*scoped)));
                 }
             } catch (const db::Error& error) {
-                // The first time, the value that is too large may have been one of a hidden row, and the query runs
-                // again without meeting those. A row that nobody can read says nothing against the policy.
-                if (error.primary_code() != SQLITE_TOOBIG || looks == 1) throw;
-                ++seen.count;
+                // A value that is too large says nothing against the policy. The first time it may be that of a hidden
+                // row, and the query runs again without meeting those.
+                if (error.primary_code() != SQLITE_TOOBIG || ++looks == 1) throw;
+                is_cut = true;
             }
             return Json();
         };
-        const auto sql = "SELECT * FROM " + sql::ident(table);
+        const auto count = [&](db::Statement& rows) {
+            for (seen.count = 0; seen.count < kTableRows && rows.step();) ++seen.count;
+            return Json();
+        };
+        const auto from = " FROM " + sql::ident(table);
         std::optional<PolicyReader> other;
         if (&member != &member_) other.emplace(read_as(member));
-        (other ? *other : reader_).read({.sql = sql, .parameters = Json::array(), .answer = look, .time = time_});
+        auto& reader = other ? *other : reader_;
+        reader.read({.sql = "SELECT *" + from, .parameters = Json::array(), .answer = look, .time = time_});
+        // This meets such a value only where the policy's own condition makes it.
+        if (is_cut)
+            reader.read({.sql = "SELECT 1" + from, .parameters = Json::array(), .answer = count, .time = time_});
         return seen;
     }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "base/ascii.h"
 #include "base/text.h"
@@ -141,7 +142,7 @@ RowVersions::Change RowVersions::judge(const std::string& row_key, std::int64_t 
     auto found = rows_.find(row_key);
     if (found == rows_.end()) found = rows_.emplace(row_key, load(row_key, now)).first;
     auto& row = found->second;
-    while (id >= row.first && id < row.undone) undo_statement(row_key, row);
+    while (id >= row.first && id < row.undone) undo_write(row_key, row);
     if (id < row.first) return Change::unseen;
     return row.arrives && id == row.first ? Change::arrival : Change::seen;
 }
@@ -162,43 +163,51 @@ RowVersions::Row RowVersions::load(const std::string& row_key, const Shown& now)
 }
 
 // The history has an entry for each column that a statement changed, in the table's order and with successive numbers.
-// Between them the row never stood. Entries of earlier releases have no number of their write, and two statements that
-// then look like one are undone together.
-void RowVersions::undo_statement(const std::string& row_key, Row& row) {
-    older_->reset();
-    older_->bind_all(table_, row_key, row.undone);
+// Between them the row never stood. Between the statements of one write it did, but nobody could read it: where one of
+// those states was hidden, the whole write counts as the arrival. Entries of earlier releases have no number of their
+// write, and two statements that then look like one are undone together.
+void RowVersions::undo_write(const std::string& row_key, Row& row) {
     std::int64_t newest = 0;
     std::optional<std::int64_t> write;
     auto place = order_.end();
     bool changes = false, is_known = true;
+    const auto look = [&] {
+        if (!std::exchange(changes, false)) return;
+        const auto before = is_known ? shown(row.values) : Shown(rules_, false);
+        if (!look_alike_(before, row.shown)) {
+            row.first = newest;
+            row.arrives = true;
+        }
+        row.shown = before;
+    };
+    older_->reset();
+    older_->bind_all(table_, row_key, row.undone);
     while (older_->step()) {
         const auto id = older_->integer(0);
-        const bool is_update = older_->view(1) == "update";
         const auto column = std::ranges::find(order_, older_->view(2));
-        const bool goes_on = is_update && id == row.undone - 1 && older_->maybe_integer(3) == write && column < place;
-        if (newest != 0 && !goes_on) break;
-        if (newest == 0) newest = id;
+        const bool is_update = older_->view(1) == "update", in_write = older_->maybe_integer(3) == write;
+        if (newest == 0) {
+            newest = id;
+            write = older_->maybe_integer(3);
+        } else if (!is_update || !in_write || id != row.undone - 1 || column >= place) {
+            look();
+            if (!in_write || !write) break;
+        }
         row.undone = id;
         // With its insertion the row began.
         if (!is_update) break;
-        write = older_->maybe_integer(3);
         place = column;
         const auto read = std::ranges::find(columns_, older_->view(2), &Column::name);
         changes |= read != columns_.end() || reads_computed_column_;
+        // What a computed column held earlier is unknown.
+        is_known &= !reads_computed_column_;
         if (read == columns_.end()) continue;
         auto& value = row.values[static_cast<std::size_t>(read - columns_.begin())];
         value = older_->value(4);
         is_known &= !read->keeps_any_type || !may_be_a_number(value);
     }
     older_->reset();
-    if (!changes) return;
-    // What a computed column held earlier is unknown.
-    const auto before = is_known && !reads_computed_column_ ? shown(row.values) : Shown(rules_, false);
-    if (!look_alike_(before, row.shown)) {
-        row.first = newest;
-        row.arrives = true;
-    }
-    row.shown = before;
+    look();
 }
 
 RowVersions::Shown RowVersions::shown(const std::vector<db::Value>& values) {

@@ -64,7 +64,7 @@ class RowVersions {
     void find_columns(const std::vector<TeamRule>& rules);
     void prepare(const std::vector<TeamRule>& rules);
     Row load(const std::string& row_key, const Shown& now);
-    void undo_statement(const std::string& row_key, Row& row);
+    void undo_write(const std::string& row_key, Row& row);
     Shown shown(const std::vector<db::Value>& values);
 
     const std::string table_;

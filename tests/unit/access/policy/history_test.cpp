@@ -177,8 +177,9 @@ TEST_F(MaskedHistory, BeginsWithTheWholeRowWhereThatCameIntoView) {
              "UPDATE posts SET text='for all', status='Published'",
              "UPDATE posts SET text='better'",
              "UPDATE posts SET status='draft'",
-             "UPDATE posts SET text='good', level=15",
-             "UPDATE posts SET status='published', level=10",
+             "UPDATE posts SET text='a third secret', level=15",
+             // Nobody could read the row between the statements of one write.
+             "UPDATE posts SET status='published'; UPDATE posts SET text='good', level=10",
              "UPDATE posts SET text='best'",
          })
         space.execute(change);
@@ -199,8 +200,9 @@ TEST_F(MaskedHistory, BeginsWithTheWholeRowWhereThatCameIntoView) {
     // Numbers are compared as numbers: as a text, 5 comes after 10.
     EXPECT_EQ(shown("level >= 10"),
               "[1] update \"text\" \"good\" \"best\"\n"
+              "[1] update \"text\" \"a third secret\" \"good\"\n"
               "[1] update \"status\" \"draft\" \"published\"\n"
-              "[1] insert null null {\"id\":\"1\",\"status\":\"draft\",\"text\":\"good\"}\n");
+              "[1] insert null null {\"id\":\"1\",\"status\":\"draft\",\"text\":\"a third secret\"}\n");
     // Where every version is seen, so is every change.
     EXPECT_THAT(shown("id=1"), testing::EndsWith("\"Published\"\n[1] insert null null "
                                                  "{\"id\":\"1\",\"status\":\"draft\",\"text\":\"a secret\"}\n"));

@@ -2,18 +2,31 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
+#include <cstdint>
 #include <string>
 #include <string_view>
 
 #include "base/json.h"
 #include "db/connection.h"
 #include "policy/caller.h"
-#include "policy/history_pages.h"
 
 namespace tavro {
 
-// The changes of a table's rows as the caller sees them, newest first: {table, changes}, with `policy` where one
-// applies. Each is told as what they saw before it and what they see after it, column by column. Where policies choose
+struct HistoryRequest {
+    std::string table;
+    std::int64_t limit = 50;   // 1 to 500
+    std::string before;        // what an earlier page said; empty for the newest changes
+    std::string row_key = {};  // of the only row that is asked about, as the history stores it
+    // So long the answer waits for changes that the caller may see. Without patience only the newest entries are read.
+    std::chrono::milliseconds patience{2000};
+};
+
+// A page of the changes of a table's rows as the caller sees them, newest first: {table, changes}, with `policy` where
+// one applies, and with `before` for the next page unless the history ends here. Whoever does not see everything is
+// told of no earlier table of that name.
+//
+// Each change is told as what they saw before it and what they see after it. Where policies choose
 // the rows, the history of one that the caller sees now reaches back to the change that brought it into view. That is
 // told as an insertion is, with the whole row, since the columns that it left alone would tell of the hidden one.
 Json history_as_seen(const Caller& caller, const HistoryRequest& request);

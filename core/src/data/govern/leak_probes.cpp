@@ -305,7 +305,6 @@ class LeakProbes {
 
     FirstRows first_rows(const std::string& table, const Caller& member) {
         FirstRows seen;
-        int looks = 0;
         bool is_cut = false;
         const auto look = [&](db::Statement& rows) {
             seen = {.columns = column_names(rows)};
@@ -318,9 +317,8 @@ class LeakProbes {
                     if (scoped) seen.scoped.insert(json_text(rows.json(*scoped)));
                 }
             } catch (const db::Error& error) {
-                // A value that is too large says nothing against the policy. The first time it may be that of a hidden
-                // row, and the query runs again without meeting those.
-                if (error.primary_code() != SQLITE_TOOBIG || ++looks == 1) throw;
+                // A value that no statement can read says nothing against the policy.
+                if (error.primary_code() != SQLITE_TOOBIG) throw;
                 is_cut = true;
             }
             return Json();

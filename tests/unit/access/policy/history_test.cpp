@@ -2,16 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include <thread>
-
-#include "base/thread_time.h"
 #include "catalog/history.h"
 #include "support/policy_space.h"
 
 namespace tavro {
 namespace {
-
-using namespace std::chrono_literals;
 
 struct Change {
     std::string_view table, key, op;
@@ -32,15 +27,6 @@ struct MaskedHistory : testing::Test {
                     " VALUES('now','bo',?,?,?,?,?,?)",
                     change.table, change.key, change.op, change.column, change.old_value, change.new_value);
         });
-    }
-
-    // A page of one change. `entry` gets the number of those that were read before.
-    Json page_of(std::chrono::milliseconds patience, const std::function<std::optional<HistoryEntry>(int)>& entry) {
-        const Caller caller(space, test::person({"read"}, {"people.email"}));
-        auto db = store_reader(space.store);
-        const HistoryRequest request = {.table = "people", .limit = 1, .patience = patience};
-        int read = 0;
-        return history_page(caller, *db, {caller, *db, request}, [&] { return entry(read++); });
     }
 
     // "row_key op column old new" of every change.
@@ -75,19 +61,16 @@ TEST_F(MaskedHistory, ShowsVisibleRowsAndColumnsThroughTheirMasks) {
     EXPECT_EQ(history("people", 0), "[3] update \"name\" null \"C.\"\n");
     EXPECT_EQ(test::error_of([&] { history("orders"); }), "table 'orders' unknown.");
 
-    // Pages go on where the last one ended, and their number is that of the visible changes.
+    // Pages go on where the last one ended. Whether something hidden is older shows in none.
     std::string pages;
     HistoryRequest request = {.table = "people", .limit = 1};
-    for (int older = 2; older >= 0; --older) {
-        auto answer = history_as_seen({space, ana}, request);
-        EXPECT_EQ(answer.value("older_changes", 0), older);
+    do {
+        const auto answer = history_as_seen({space, ana}, request);
         request.before = answer.value("before", "");
-        EXPECT_EQ(answer["changes"].size(), 1U);
-        pages += answer["changes"][0]["op"].get<std::string>() + " ";
+        pages += answer["changes"].empty() ? "nothing" : answer["changes"][0]["op"].get<std::string>() + " ";
         EXPECT_EQ(json_text(answer["policy"]), R"(["sales@1"])");
-    }
-    EXPECT_EQ(pages, "update insert insert ");
-    EXPECT_EQ(request.before, "");
+    } while (!request.before.empty());
+    EXPECT_EQ(pages, "update insert insert nothing");
 }
 
 TEST_F(MaskedHistory, ReadsOnWhileOthersChangedRowsThatAreHidden) {
@@ -101,30 +84,8 @@ TEST_F(MaskedHistory, ReadsOnWhileOthersChangedRowsThatAreHidden) {
     HistoryRequest request = {.table = "people", .patience = {}};
     const auto first = history_as_seen({space, ana}, request);
     EXPECT_EQ(first["changes"], Json::array());
-    EXPECT_EQ(first["older_changes"], "not read yet: pass `before` to go on");
     request = {.table = "people", .before = first["before"]};
     EXPECT_EQ(history_as_seen({space, ana}, request)["changes"].size(), 1U);
-}
-
-TEST_F(MaskedHistory, AFullPageWaitsOnlyAMomentForTheNumberOfOlderChanges) {
-    EXPECT_EQ(page_of(1h,
-                      [](int read) -> std::optional<HistoryEntry> {
-                          if (read == 0) return HistoryEntry{20'000, [] { return Json("the newest"); }};
-                          if (read == 1) std::this_thread::sleep_for(250ms);
-                          return HistoryEntry{20'000 - read, {}};
-                      })["older_changes"],
-              "not read yet: pass `before` to go on");
-}
-
-TEST_F(MaskedHistory, ACountThatTakesLongEndsAtARoundNumber) {
-    EXPECT_EQ(page_of(2s,
-                      [](int read) -> std::optional<HistoryEntry> {
-                          if (read == 43)
-                              for (const auto begin = thread_time(); thread_time() - begin < 10ms;) {
-                              }
-                          return HistoryEntry{100 - read, [] { return Json("a change"); }};
-                      })["older_changes"],
-              "at least 10");
 }
 
 TEST_F(MaskedHistory, TheRowKeyIsMaskedLikeItsColumns) {

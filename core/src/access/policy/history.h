@@ -26,9 +26,9 @@ struct HistoryRequest {
 // one applies, and with `before` for the next page unless the history ends here. Whoever does not see everything is
 // told of no earlier table of that name.
 //
-// Each change is told as what they saw before it and what they see after it. Where policies choose
-// the rows, the history of one that the caller sees now reaches back to the change that brought it into view. That is
-// told as an insertion is, with the whole row, since the columns that it left alone would tell of the hidden one.
+// Each change is told as what they saw before it and what they see after it. Where policies choose the rows, the
+// history of one that the caller sees now reaches back to the change that brought it into view. That is told as an
+// insertion is, with the whole row, since the columns that it left alone would tell of the hidden one.
 Json history_as_seen(const Caller& caller, const HistoryRequest& request);
 
 // What a column of that SQL type held. The history has the values of an update as texts, whatever they were.

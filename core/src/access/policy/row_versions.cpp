@@ -25,10 +25,10 @@ constexpr std::string_view kBeginning = R"(
     SELECT max(id + (op='delete')) FROM main._tavro_history WHERE table_name=? AND row_key=?
     AND (op IN ('insert','delete') OR column_name IN (SELECT value FROM json_each(?))))";
 
-// The old value comes only where a rule may read its column: others may be larger than a statement can read.
+// The old value comes only where a rule may read its column. A statement fails on one of 32 MB, so a blob tells of it.
 constexpr std::string_view kOlder = R"(
-    SELECT id, op, column_name, import_id, iif(column_name IN ({}), old, NULL) FROM main._tavro_history
-    WHERE table_name=? AND row_key=? AND id<? ORDER BY id DESC)";
+    SELECT id, op, column_name, import_id, iif(column_name IN ({}), iif(octet_length(old)>30000000, x'', old), NULL)
+    FROM main._tavro_history WHERE table_name=? AND row_key=? AND id<? ORDER BY id DESC)";
 
 // Judges the row that is asked about. With every step it reads the table of that row again and judges what stands there
 // by then. It never ends, so that what the rules look up is looked up once for all versions. The name of the second
@@ -204,7 +204,7 @@ void RowVersions::undo_write(const std::string& row_key, Row& row) {
         if (read == columns_.end()) continue;
         auto& value = row.values[static_cast<std::size_t>(read - columns_.begin())];
         value = older_->value(4);
-        is_known &= !read->keeps_any_type || !may_be_a_number(value);
+        is_known &= !std::holds_alternative<db::Blob>(value) && !(read->keeps_any_type && may_be_a_number(value));
     }
     older_->reset();
     look();

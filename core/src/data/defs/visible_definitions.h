@@ -43,7 +43,7 @@ class VisibleDefinitions {
     db::Statement compile(std::string_view sql);
 
     Store& store_;
-    const Sight& sight_;  // the caller's
+    const Sight& sight_;            // the caller's
     std::set<std::string> hidden_;  // tables and views in lower case
     Refusals reasons_;
     const bool bound_;

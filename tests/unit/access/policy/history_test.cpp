@@ -210,6 +210,11 @@ TEST_F(MaskedHistory, IsToldBesideAValueThatNoAnswerHolds) {
     EXPECT_EQ(history("people"), "[null] insert null null {\"name\":\"Bo Chen\",\"email\":" + large + "}\n");
     space.policy("sales", "team", "Sales", R"({"tables": {"people": {"columns": {"name": "allow"}}}})");
     EXPECT_EQ(history("people"), "[null] update \"name\" \"Ada Byron\" \"Ada\"\n");
+    // A rule cannot judge the row that held it.
+    space.execute("UPDATE people SET email='b' WHERE id=2");
+    space.policy("sales", "team", "Sales",
+                 R"({"tables": {"people": {"rows": "email='b'", "columns": {"name": "allow"}}}})");
+    EXPECT_EQ(history("people"), "[null] insert null null {\"name\":\"Bo Chen\"}\n");
 }
 
 // What a rule looks up may be a large table, and one page can ask about a thousand versions.

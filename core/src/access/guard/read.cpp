@@ -183,13 +183,13 @@ Json run_under_policy(db::Connection& db, const GuardedQuery& query) {
 Json read_tables(const Caller& caller, db::Connection& db, const GuardedQuery& query) {
     Refusals reasons;
     const auto reader = with_hidden_views(db, caller.person);
-    const auto authorizer = read_authorizer(reader, missing_source_objects(caller.store), reasons);
-    db.set_authorizer(authorizer);
+    const auto allows = read_authorizer(reader, missing_source_objects(caller.store), reasons);
+    db.set_authorizer(allows);
     try {
         return run(db, query, false);
     } catch (const db::Error& error) {
         db.clear_authorizer();
-        refuse(error, sql_error_reword(db, error, reasons, {Sight::without_policy(reader), query.sql, authorizer}));
+        refuse(error, sql_error_reword(db, error, reasons, {Sight::without_policy(reader), query.sql, allows}));
     }
 }
 

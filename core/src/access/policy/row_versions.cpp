@@ -207,6 +207,8 @@ void RowVersions::undo_write(const std::string& row_key, Row& row) {
         is_known &= !std::holds_alternative<db::Blob>(value) && !(read->keeps_any_type && may_be_a_number(value));
     }
     older_->reset();
+    // An index on a damaged page may lack the entry that was asked about.
+    if (newest == 0) row.undone = 0;
     look();
 }
 

@@ -53,7 +53,7 @@ TEST_F(BorrowedSight, AViewThatChangesWhileItsCopyWaitsForTheWriterIsJudgedAgain
     EXPECT_EQ(test::error_of([&] {
                   view_define({space, test::person({"read", "write", "schema"}, {"people.pay"})}, view);
               }),
-              "persisted view refused: a view in this statement reads what is not in your rights");
+              "persisted view refused: a view in this statement reads what is not in your rights, or is broken");
 }
 
 TEST_F(BorrowedSight, TheResultOfACheckOnAHiddenColumnStaysHidden) {

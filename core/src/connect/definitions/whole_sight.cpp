@@ -48,7 +48,7 @@ std::optional<std::string> partly_seen_at_site(const Caller& caller, std::string
 Sight definition_sight(const Caller& caller) {
     if (caller.policies().empty()) return caller.sight();
     const auto missing = missing_stream_tables(*store_reader(caller.store));
-    return missing.empty() ? caller.sight() : Sight(caller.person, caller.policy().assuming(missing));
+    return missing.empty() ? caller.sight() : Sight(caller.store, caller.person, caller.policy().assuming(missing));
 }
 
 // Whatever reaches a provider, or shows or changes a connector's code, asks one of these first.

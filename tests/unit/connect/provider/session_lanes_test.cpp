@@ -404,6 +404,9 @@ TEST_F(SessionsOfAHiddenSite, ServeNoConnectorWhoseAuthorDoesNotSeeItWhole) {
     EXPECT_THAT(read_own(), HasSubstr("connector 'vault' reads data that your rights"));
     EXPECT_THAT(text_or_empty(call("connector_call", {{"connector", "own"}, {"path", "/items"}})),
                 HasSubstr("does not read its site as ana@example.com"));
+    const auto status = call("connector_authenticate", {{"connector", "own"}});
+    EXPECT_EQ(status["status"], "needs_person");
+    EXPECT_THAT(text_or_empty(status["note"]), HasSubstr("does not read its site as ana@example.com"));
     session_forget(live, store, caller, "own");
     share();
     EXPECT_TRUE(secrets("own").empty());

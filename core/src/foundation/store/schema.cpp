@@ -9,6 +9,7 @@
 
 #include "db/sql.h"
 #include "store/dependencies.h"
+#include "store/versions.h"
 
 namespace tavro {
 
@@ -79,6 +80,7 @@ CREATE TABLE IF NOT EXISTS _tavro_metrics(name TEXT PRIMARY KEY, sql TEXT NOT NU
     updated_by TEXT);
 -- defs/question_runs.cpp: the recorded answers of questions; metric is the question. policies are those that bound the
 -- actor, as "<name>@<version>", joined by commas. outdated is 1 for the points of an earlier question of that name.
+-- versions tells what an answer was computed from (store/versions.h).
 CREATE TABLE IF NOT EXISTS _tavro_metric_points(id INTEGER PRIMARY KEY AUTOINCREMENT, metric TEXT,
     version INTEGER, params TEXT, result TEXT, data_as_of TEXT, at TEXT DEFAULT (datetime('now')), actor TEXT);
 -- defs/questions.cpp. measures is {name: SQL}; without any, base gives the figure itself.
@@ -89,11 +91,11 @@ CREATE TABLE IF NOT EXISTS _tavro_questions(name TEXT PRIMARY KEY, base TEXT NOT
 CREATE TABLE IF NOT EXISTS _tavro_checks(name TEXT PRIMARY KEY, table_name TEXT, sql TEXT, severity TEXT,
     description TEXT, updated_at TEXT DEFAULT (datetime('now')));
 -- defs/checks.cpp: the runs that saw all data. A check that could not run has no violations. columns_read is
--- [[table, column]], and decides who hears of the result. versions tells each table and view that the run read from a
--- later state of it. outdated is 1 once the check has another SQL. Unused: error.
+-- [[table, column]], and decides who hears of the result. versions is as for questions. outdated is 1 once the check has
+-- another SQL. Unused: error.
 CREATE TABLE IF NOT EXISTS _tavro_check_results(id INTEGER PRIMARY KEY AUTOINCREMENT, check_name TEXT,
     at TEXT DEFAULT (datetime('now')), ok INTEGER, violations INTEGER, sample TEXT, error TEXT);
--- defs/views.cpp: the persisted views. The rows of each are in the table _tavro_mv_<name>.
+-- defs/views.cpp: the persisted views. The rows of each are in the table _tavro_mv_<name>; versions is as for questions.
 CREATE TABLE IF NOT EXISTS _tavro_matviews(name TEXT PRIMARY KEY, sql TEXT NOT NULL, refreshed_at TEXT,
     rows INTEGER, duration_ms INTEGER, defined_by TEXT, updated_at TEXT DEFAULT (datetime('now')));
 -- mcp/workspace_tools.cpp. kind is whatever the agent says.
@@ -169,8 +171,7 @@ CREATE TABLE IF NOT EXISTS _tavro_connections(connector TEXT NOT NULL, connectio
     label TEXT NOT NULL, is_default INTEGER NOT NULL DEFAULT 0, auth_kind TEXT,
     created_at TEXT DEFAULT (datetime('now')), updated_at TEXT, PRIMARY KEY(connector, connection));
 -- store/dependencies.cpp: what each definition reads. kind is 'view', 'matview' (a persisted view), 'check' or
--- 'question'. optional is 0 for a source that is needed, 1 for one that a persisted view can do without, and 2 for one
--- from which its rows were copied.
+-- 'question'. optional is 1 for a source that a persisted view can do without.
 CREATE TABLE IF NOT EXISTS _tavro_deps(object TEXT NOT NULL, kind TEXT, depends_on TEXT NOT NULL,
     optional INTEGER NOT NULL DEFAULT 0, PRIMARY KEY(object, kind, depends_on));
 -- connectors/detach.cpp: the tables that a detach has purged; store/purged_tables.cpp tells what misses them.
@@ -366,10 +367,7 @@ void mark_closed_policies(db::Connection& db) {
     db.batch("UPDATE _tavro_policies SET broken=2 WHERE broken=1 AND broken_reason LIKE 'leak probe%'");
 }
 
-// The release that began to name an import's table also began to record what persisted views copy from the catalogue.
-void name_imported_tables(db::Connection& db) {
-    if (add_column(db, {"_tavro_imports", "table_name", "TEXT"})) record_earlier_catalogue_copies(db);
-}
+void name_imported_tables(db::Connection& db) { add_column(db, {"_tavro_imports", "table_name", "TEXT"}); }
 
 // The release that began to mark outdated results was the first to know a speaker's colon by the blank after it. Others
 // took any colon for one, as in "at 10:30", and cut the text there.
@@ -382,13 +380,6 @@ void mark_outdated_results(db::Connection& db) {
 }
 
 void keep_totals_of_outbox(db::Connection& db) { db.batch(kOutboxTotals); }
-
-void count_outbox(db::Connection& db) {
-    db.batch(R"sql(
-DELETE FROM _tavro_outbox_totals;
-INSERT INTO _tavro_outbox_totals SELECT table_name, status, coalesce(requested_by,''), coalesce(connector,''),
-    coalesce(stream,''), count(*) FROM _tavro_outbox GROUP BY 1, 2, 3, 4, 5)sql");
-}
 
 void index_history_by_table(db::Connection& db) {
     db.batch("CREATE INDEX IF NOT EXISTS _tavro_history_table ON _tavro_history(table_name)");
@@ -666,6 +657,31 @@ CREATE INDEX _tavro_outbox_destinations ON _tavro_outbox(
 CREATE INDEX _tavro_outbox_rows ON _tavro_outbox(table_name, row_key, id))sql");
 }
 
+// What stored answers were computed from (store/versions.h).
+void note_what_was_computed_from(db::Connection& db) {
+    for (const auto* table : {"_tavro_matviews", "_tavro_metric_points"}) add_column(db, {table, "versions", "TEXT"});
+}
+
+// Earlier releases noted when a view was refreshed, and nothing of a figure. A persisted view that reads one which was
+// refreshed later waits for its own refresh.
+void find_what_was_computed_from(db::Connection& db) {
+    const auto note = [&](const char* names, const char* sql, const char* versions) {
+        for (const auto& name : db.texts(names))
+            db.run(versions, versions_read(db, db.find<std::string>(sql, name).value()), name);
+    };
+    note("SELECT name FROM _tavro_matviews ORDER BY rowid", "SELECT sql FROM _tavro_matviews WHERE name=?",
+         "UPDATE _tavro_matviews SET versions=? WHERE name=?");
+    note("SELECT name FROM _tavro_questions", "SELECT base FROM _tavro_questions WHERE name=?",
+         "UPDATE _tavro_metric_points SET versions=? WHERE metric=? AND NOT outdated");
+    db.batch(R"sql(
+DELETE FROM _tavro_deps WHERE optional=2;
+UPDATE _tavro_imports SET table_name=NULL
+WHERE at<coalesce((SELECT created_at FROM _tavro_tables WHERE name=table_name AND kind='table'), 'never');
+UPDATE _tavro_matviews SET versions=(SELECT json_group_object(key, iif(type='integer', coalesce((SELECT id FROM
+    _tavro_history WHERE table_name=key AND at<=refreshed_at ORDER BY id DESC LIMIT 1), 0), value)) FROM json_each(versions))
+WHERE versions IS NOT NULL)sql");
+}
+
 struct Step {
     int number;
     // Adds tables, columns and triggers, without which no workspace opens. So it reads none of the tables that grow
@@ -727,6 +743,8 @@ constexpr Step kSteps[] = {
     {42, note_records_of_streams},
     {43, note_for_whom_changes_were_made, index_sources_of_changes,
      "the waiting changes are not indexed by their source"},
+    {46, note_what_was_computed_from, find_what_was_computed_from,
+     "only who sees everything reads the persisted views that were not refreshed since"},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 
@@ -790,6 +808,13 @@ void name_kinds_of_sentences(db::Connection& db) {
 }
 
 }  // namespace
+
+void count_outbox(db::Connection& db) {
+    db.batch(R"sql(
+DELETE FROM _tavro_outbox_totals;
+INSERT INTO _tavro_outbox_totals SELECT table_name, status, coalesce(requested_by,''), coalesce(connector,''),
+    coalesce(stream,''), count(*) FROM _tavro_outbox GROUP BY 1, 2, 3, 4, 5)sql");
+}
 
 void free_tables_without_recipe(db::Connection& db) {
     db.run(

@@ -266,6 +266,8 @@ void drop_table(db::Connection& writer, const std::string& name) {
         const db::WithoutOverwriting quickly(writer);
         writer.run("DROP TABLE " + sql::ident(name));
     }
+    // A new table of this name may lack a column that the files have.
+    writer.run("UPDATE _tavro_imports SET table_name=NULL WHERE table_name=?", name);
     forget_meaning_definition(writer, name);
     forget_object(writer, name);
 }

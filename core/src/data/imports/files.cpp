@@ -94,7 +94,7 @@ Person link_owner(Store& store, std::string_view token) {
 // Nothing here depends on the content: another file may hold the same, and a refusal would confirm that.
 void require_readable(db::Connection& db, const Sight& sight, std::string_view id, std::string_view sent_by) {
     if (sight.sees_everything() || sent_by == sight.person().email) return;
-    // An earlier build noted no table for some imports.
+    // An import names no table that was dropped since, and an earlier build noted none for some.
     const auto tables = db.texts("SELECT DISTINCT coalesce(table_name,'') FROM _tavro_imports WHERE stored_file=?", id);
     const auto is_open = [&](const auto& table) { return !table.empty() && sight.sees_whole(table); };
     // What nobody has tried yet may be meant for any table.

@@ -374,10 +374,9 @@ TEST_F(LargeViews, NeitherReadThemselvesNorForgetTheEarlierView) {
 TEST_F(Views, DropsTakeABackupAndNameWhatFails) {
     define("big", "SELECT * FROM orders", true);
     define("bigger", "SELECT * FROM Big");
-    shop.execute(
-        "INSERT INTO _tavro_questions(name,base) VALUES('big','SELECT 1 FROM BIG'),('other','SELECT big_one FROM "
-        "orders');"
-        "INSERT INTO _tavro_checks(name,sql) VALUES('sound','SELECT * FROM big')");
+    question_define({shop, ana}, {.name = "big", .base = "SELECT count(*) AS value FROM BIG"});
+    question_define({shop, ana}, {.name = "other", .base = "SELECT 'big' AS value FROM orders"});
+    check_define({shop, ana}, {.name = "sound", .sql = "SELECT * FROM bigger"});
     const auto answer = view_drop({shop, ana}, "big");
     EXPECT_EQ(json_text(answer["now_failing"]), R"(["question:big","check:sound","view:bigger"])");
     const auto backup = shop.folder.path() / "backups" / "default" / answer["backup"].get<std::string>();
@@ -388,7 +387,7 @@ TEST_F(Views, DropsTakeABackupAndNameWhatFails) {
     EXPECT_EQ(
         shop.json_rows("SELECT name FROM sqlite_master WHERE name IN ('big','_tavro_mv_big') UNION "
                        "SELECT name FROM _tavro_matviews UNION SELECT name FROM _tavro_tables WHERE name='big' UNION "
-                       "SELECT object FROM _tavro_deps WHERE object='big'"),
+                       "SELECT object FROM _tavro_deps WHERE object='big' AND kind<>'question'"),
         "[]");
 }
 

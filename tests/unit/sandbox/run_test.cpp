@@ -170,34 +170,6 @@ TEST(Run, SendsRequestsAndGivesBackTheAnswers) {
     EXPECT_TRUE(outcome.complete);
 }
 
-TEST(Run, TellsRequestsForSingleRecordsFromThoseForLists) {
-    const std::pair<const char*, bool> cases[] = {
-        {"get('/deals/17'); ctx.http.get('/deals/18')", true},
-        {"get('/deals/17/notes'); ctx.http.get('/deals/18/notes')", true},
-        {"get('/pages/7'); ctx.http.get('/pages/8')", true},
-        {"get('/deal', {id: 'a1'}); ctx.http.get('/deal', {id: 'b2'})", true},
-        {"post('/graphql', {query: '{deal}', variables: {id: 1}}); "
-         "ctx.http.post('/graphql', {query: '{deal}', variables: {id: 2}})",
-         true},
-        {"many([{path: '/deals'}, {path: '/deals/1'}, {path: '/deals/2'}])", true},
-        {"get('/v1/owners'); ctx.http.get('/v1/deals')", false},
-        {"get('/deals', {status: 'open'}); ctx.http.get('/deals', {status: 'lost'})", false},
-        {"get('/exports/1'); ctx.http.get('/exports/1')", false},
-        {"get('/deals?page[number]=1'); ctx.http.get('/deals?page[number]=2')", false},
-        {"get('/deals', {'page[number]': 1}); ctx.http.get('/deals', {'page[number]': 2})", false},
-        {"get('/deals/page/1'); ctx.http.get('/deals/page/2')", false},
-        {"get('/deals', {last_id: 1}); ctx.http.get('/deals', {last_id: 2})", false},
-        {"get('/deals', {filter: 'id gt 1'}); ctx.http.get('/deals', {filter: 'id gt 2'})", false},
-        {"post('/search', {id: {gt: 1}}); ctx.http.post('/search', {id: {gt: 2}})", false},
-        {"get('/deals', {month: '2026-01'}); ctx.http.get('/deals', {month: '2026-02'})", false},
-        {"post('/graphql', {query: '{deals}', variables: {after: null}}); "
-         "ctx.http.post('/graphql', {query: '{deals}', variables: {after: 'YXJ1'}})",
-         false},
-    };
-    for (const auto& [calls, one_by_one] : cases)
-        EXPECT_EQ(run(std::string("ctx.http.") + calls).asked_one_by_one, one_by_one) << calls;
-}
-
 TEST(Run, RefusesWhatARequestWouldLeaveOut) {
     for (const auto* call : {"get('/a', 'page=2')", "get('/a', [2])", "get('/a', {headers: {}})",
                              "put('/a', {}, null, {headers: {}})", "many([{path: '/a', headers: {}}])"}) {

@@ -79,8 +79,13 @@ seconds overlap_after(std::string_view watermark, const ReadingTime& reading) {
     return std::clamp(cursor->latest - (*reading.end - longest), seconds(0), longest);
 }
 
-bool lies_ahead(std::string_view cursor, Clock::time_point now) {
+bool lies_ahead(std::string_view cursor, bool is_time, Clock::time_point now) {
     const auto latest = floor<seconds>(now + kFarthestClock);
+    if (auto count = is_time ? parse_number(cursor) : std::nullopt) {
+        // Any time since 2001 is larger than this in thousandths of a second, in millionths and so on.
+        while (*count >= 1e12) *count /= 1000;
+        return *count > static_cast<double>(latest.time_since_epoch().count());
+    }
     // The texts of most times come before that of this one, which spares reading them.
     if (cursor < date_text(floor<days>(now))) return false;
     const auto time = read_date(cursor);

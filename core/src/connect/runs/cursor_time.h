@@ -27,9 +27,10 @@ struct ReadingTime {
 // run may have read only the later change.
 std::chrono::seconds overlap_after(std::string_view watermark, const ReadingTime& reading);
 
-// Whether the cursor of a record lies so far ahead that it is no time of a change, as 9999-12-31 for "never". As a
-// watermark it would hide all that changes from here on. Where our clock is behind, this also says so of real changes,
-// and the next run reads them once more.
-bool lies_ahead(std::string_view cursor, Clock::time_point now);
+// Whether a cursor lies so far ahead that it is no time of a change, as 9999-12-31 for "never". As a watermark it would
+// hide all that changes from here on. A number is a time only where the stream declares it as one (`is_time`): any
+// other may count records. Where our clock is behind, this also says so of real changes, and the next run reads them
+// once more.
+bool lies_ahead(std::string_view cursor, bool is_time, Clock::time_point now);
 
 }  // namespace tavro

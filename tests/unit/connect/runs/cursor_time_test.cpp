@@ -50,10 +50,16 @@ TEST(CursorTime, OverlapsWithWhatChangedWhileTheServiceWasRead) {
 TEST(CursorTime, LiesAheadWhereItIsNoTimeOfAChange) {
     const Clock::time_point now = *parse_moment("2024-03-01T10:05:00Z");
     for (const auto* ahead : {"9999-12-31", "9999-12-31T23:59:59Z", "2024-03-03T10:05:00Z", "2124-01-01 00:00:00"})
-        EXPECT_TRUE(lies_ahead(ahead, now)) << ahead;
+        EXPECT_TRUE(lies_ahead(ahead, false, now)) << ahead;
+    for (const auto* never : {"253402300799", "253402300799999", "253402300799000000", "1709460301"}) {
+        EXPECT_TRUE(lies_ahead(never, true, now)) << never;
+        EXPECT_FALSE(lies_ahead(never, false, now)) << never << " may be the number of a record";
+    }
+    for (const auto* change : {"1709287500", "1709287500123", "1709287500.25", "0"})
+        EXPECT_FALSE(lies_ahead(change, true, now)) << change;
     for (const auto* change : {"2024-03-01T10:05:00Z", "2024-03-02T10:00:00Z", "2024-03-02T09:00:00+14:00",
                                "2023-01-01", "4711", "9999", "9999-12-99", "zebra"})
-        EXPECT_FALSE(lies_ahead(change, now)) << change;
+        EXPECT_FALSE(lies_ahead(change, false, now)) << change;
 }
 
 }  // namespace

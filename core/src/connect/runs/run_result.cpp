@@ -187,28 +187,29 @@ Json status_counts(const sandbox::Outcome& script) {
 
 Json run_answer(const RunResult& result) {
     const auto& tally = result.tally;
-    Json answer = {
-        {"connector", result.key.connector},
-        {"stream", result.key.stream},
-        {"connection", result.server_sentence.value_or(result.key.connection)},
-        {"version", result.version},
-        {"dry_run", result.dry_run},
-        {"status", status_word(result.status)},
-        {"run_id", result.id},
-        {"http_calls", result.script.calls},
-        {"http_statuses", status_counts(result.script)},
-        {"fetched", tally.fetched},
-        {"rows_written", tally.rows_written},
-        {"rejected", tally.rejected},
-        {"rejects_sample", result.untrusted ? json_shorten(tally.rejects_sample) : tally.rejects_sample},
-        {"complete", result.is_complete()},
-        {"watermark_used", or_null(result.watermark_before)},
-        {"watermark_candidate", tally.watermark_candidate.value_or(nullptr)},
-        {"mapping_never_matched", result.mapping_never_matched},
-        {"elapsed_ms", result.elapsed_ms},
-        {"net", net_stats_json(result.net)},
-        {"efficiency", efficiency_report(tally.fetched, result.script.calls, result.batching_strategy,
-                                         result.dry_run ? std::optional(result.is_complete()) : std::nullopt)}};
+    const auto complete_trial = result.dry_run ? std::optional(result.is_complete()) : std::nullopt;
+    const Json efficiency =
+        efficiency_report(tally.fetched, result.script.calls, result.batching_strategy, complete_trial);
+    Json answer = {{"connector", result.key.connector},
+                   {"stream", result.key.stream},
+                   {"connection", result.server_sentence.value_or(result.key.connection)},
+                   {"version", result.version},
+                   {"dry_run", result.dry_run},
+                   {"status", status_word(result.status)},
+                   {"run_id", result.id},
+                   {"http_calls", result.script.calls},
+                   {"http_statuses", status_counts(result.script)},
+                   {"fetched", tally.fetched},
+                   {"rows_written", tally.rows_written},
+                   {"rejected", tally.rejected},
+                   {"rejects_sample", result.untrusted ? json_shorten(tally.rejects_sample) : tally.rejects_sample},
+                   {"complete", result.is_complete()},
+                   {"watermark_used", or_null(result.watermark_before)},
+                   {"watermark_candidate", tally.watermark_candidate.value_or(nullptr)},
+                   {"mapping_never_matched", result.mapping_never_matched},
+                   {"elapsed_ms", result.elapsed_ms},
+                   {"net", net_stats_json(result.net)},
+                   {"efficiency", efficiency}};
     add_remarks(answer, result);
     return answer;
 }

@@ -457,8 +457,7 @@ class Run {
         if (result_.is_read_again) {
             next.begin = last && !result_.held_back ? cursor_to_ask_from(last->value, last->overlap) : "";
         } else if (!result_.script.more_records) {  // what changes now comes behind a backlog
-            const auto length = std::chrono::steady_clock::now() - started_;
-            next.overlap = overlap_after(next.value, {length, context_.time_there()});
+            next.overlap = overlap_after(std::chrono::steady_clock::now() - started_);
         }
         return next;
     }

@@ -39,7 +39,7 @@ struct MovingRuns : RunSpace {
             Json records = Json::array();
             for (std::size_t i = (page - 1) * page_size; i < std::min(page * page_size, found.size()); ++i)
                 records.push_back(found[i]);
-            const auto reply = Reply::json(records).header("date", "Mon, 01 Jan 2024 12:00:00 GMT");
+            const auto reply = Reply::json(records);
             return tells_total ? Reply(reply).header("x-total-count", std::to_string(found.size())) : reply;
         });
     }

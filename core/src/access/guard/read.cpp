@@ -199,7 +199,7 @@ Json read_tables(const Caller& caller, db::Connection& db, const GuardedQuery& q
         return answer;
     } catch (const db::Error& error) {
         db.clear_authorizer();
-        refuse(error, sql_error_reword(db, error, reasons, {Sight::without_policy(reader)}));
+        refuse(error, sql_error_reword(db, error, reasons, {Sight::without_policy(reader), query.sql, allows}));
     }
 }
 
@@ -241,7 +241,7 @@ Json PolicyReader::read(const GuardedQuery& query) {
         return run_under_policy(*caller_.db, query);
     } catch (const db::Error& error) {
         throw_passing(*caller_.views->refusals);
-        refuse(error, policy_error_text(error, *caller_.views, query.sql));
+        refuse(error, policy_error_text(*caller_.db, error, *caller_.views, query.sql));
     }
 }
 

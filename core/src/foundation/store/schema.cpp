@@ -378,8 +378,8 @@ constexpr Column kColumns[] = {
     {"_tavro_stream_reads", "refused", "TEXT NOT NULL DEFAULT '{}'", 42},
     // For which server and account each change was made (connections/made_for.h).
     {"_tavro_outbox", "made_for", "TEXT", 43},
-    {"_tavro_matviews", "versions", "TEXT", 46},
-    {"_tavro_metric_points", "versions", "TEXT", 46},
+    {"_tavro_matviews", "versions", "TEXT", 44},
+    {"_tavro_metric_points", "versions", "TEXT", 44},
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {
@@ -699,9 +699,9 @@ constexpr Step kSteps[] = {
     {41},
     {42},
     {43, nullptr, index_sources_of_changes, "the waiting changes are not indexed by their source"},
-    {46, nullptr, find_what_was_computed_from,
+    {44, nullptr, find_what_was_computed_from,
      "only who sees everything reads the persisted views that were not refreshed since"},
-    {49, nullptr, keep_row_numbers, "copies number the rows of some imported tables anew"},
+    {45, nullptr, keep_row_numbers, "copies number the rows of some imported tables anew"},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

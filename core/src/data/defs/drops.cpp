@@ -13,6 +13,7 @@
 #include "db/setting.h"
 #include "db/sql.h"
 #include "defs/visible_definitions.h"
+#include "policy/review_tasks.h"
 #include "seal/closed_tables.h"
 #include "seal/seal_guard.h"
 #include "store/dependencies.h"
@@ -161,15 +162,20 @@ Json drop_object(const Caller& caller, const std::string& name, const Drop& kind
     VisibleDefinitions visible(caller);
     // The visible definitions are listed before the drop, because those that it breaks cannot be judged afterwards.
     const auto known = known_definitions(caller.store, visible);
+    const auto broken_before = broken_policies(*store_reader(caller.store));
     auto backup = drop_after_backup(caller, visible, name, kind);
     // A copy of an earlier drop bears the name of what somebody else dropped.
     if (backup && !backup->starts_with(fmt::format("before-drop-{}-", name)) && !caller.sight().sees_everything())
         backup = backup_name_without_object(*backup);
     record_audit(caller.store, caller.person.email, kind.action, "ok", name);
-    return {{"dropped", name},
-            {"backup", or_null(backup)},
-            {"history_kept", true},
-            {"now_failing", now_failing(caller.store, known, name)}};
+    auto failing = now_failing(caller.store, known, name);
+    if (caller.sees_everything()) {
+        for (const auto& broken : broken_policies(*store_reader(caller.store)))
+            if (std::ranges::find(broken_before, broken) == broken_before.end())
+                failing.push_back("policy:" + broken.first);
+    }
+    return {
+        {"dropped", name}, {"backup", or_null(backup)}, {"history_kept", true}, {"now_failing", std::move(failing)}};
 }
 
 void check_table(const TableOwnership& entry, const std::string& name) {

@@ -32,10 +32,11 @@ function rightsLine(stream) {
 
 const DOES = { create: "This creates a record", update: "This changes a record" };
 
-// Each value that a request holds, with the names that lead to it.
+// Each value that a request holds, with the names that lead to it. The places in a list are no names.
 function fieldsOf(value, names = []) {
-    if (value === null || typeof value !== "object") return [[names.join(" › "), value]];
-    return Object.entries(value).flatMap(([name, inner]) => fieldsOf(inner, [...names, name]));
+    if (value === null || typeof value !== "object") return [[names.join(" › "), value ?? "nothing"]];
+    const isList = Array.isArray(value);
+    return Object.entries(value).flatMap(([name, inner]) => fieldsOf(inner, isList ? names : [...names, name]));
 }
 
 // What the request does, for somebody who reads no JSON, and below it the request itself.
@@ -61,8 +62,9 @@ function dryRun(stream) {
     return [
         connection && muted(`Dry run with the connection "${connection}"`),
         columns(Object.entries(stream.dry_run.ops ?? {}).map((step) => operationBlock(stream, step))),
-        !stream.dry_run_current &&
-            note("This dry run is for an older version of the handler: ask the agent to request again.", "bad"),
+        !stream.dry_run_current && note(stream.dry_run.ok
+            ? "This dry run is for an older version of the handler: ask the agent to request again."
+            : "The dry run failed: ask the agent to mend the handler and request again.", "bad"),
     ];
 }
 

@@ -26,8 +26,9 @@ struct Charset {
 // Windows. ICU knows more, such as BOCU-1 and SCSU, in which it loops over some damaged texts for ever. So no other
 // file hands it a name that comes from outside. (Charsets.WithoutAMeaningAreRefused)
 constexpr Charset kCharsets[] = {
-    {"",
-     "ansix341968 ascii cp1252 cp819 csisolatin1 ibm819 iso88591 iso885911987 isoir100 l1 latin1 unicode11utf8 unicode20utf8 usascii utf8 utf8sig windows1252 xcp1252 xunicode20utf8"},
+    {"", "unicode11utf8 unicode20utf8 utf8 utf8sig xunicode20utf8"},
+    {"windows-1252",
+     "ansix341968 ascii cp1252 cp819 csisolatin1 ibm819 iso88591 iso885911987 isoir100 l1 latin1 usascii windows1252 xcp1252"},
     {"iso-8859-2", "csisolatin2 iso88592 iso885921987 isoir101 l2 latin2"},
     {"iso-8859-3", "csisolatin3 iso88593 iso885931988 isoir109 l3 latin3"},
     {"iso-8859-4", "csisolatin4 iso88594 iso885941988 isoir110 l4 latin4"},
@@ -116,6 +117,8 @@ std::string converted(std::string_view bytes, const std::string& charset) {
 }  // namespace
 
 bool is_charset(std::string_view name) { return converter_for(name).has_value(); }
+
+bool is_windows_1252(std::string_view name) { return converter_for(name) == "windows-1252"; }
 
 std::string text_in_charset(std::string bytes, std::string_view name) {
     constexpr std::string_view kMark = "\xEF\xBB\xBF";

@@ -1,6 +1,7 @@
 #include "provider/secret_mask.h"
 
 #include <algorithm>
+#include <cstring>
 #include <span>
 
 #include "base/text.h"
@@ -13,39 +14,39 @@ namespace {
 // The escapes around a secret, from the outside in. An answer may quote JSON in JSON, and an address in an address.
 constexpr Escaping kLayers[] = {Escaping::json, Escaping::json, Escaping::markup, Escaping::percent, Escaping::percent};
 
-// The places of the secrets in a text. Both lists ascend, and the entries of one index belong together.
+// The places of the secrets in a text, which may overlap. Both lists ascend: sorted apart they cover the same bytes.
 struct Places {
     std::vector<std::size_t> starts, ends;
-
-    // The places come by ascending ends. One that overlaps earlier ones takes them in.
-    void add(std::size_t start, std::size_t end) {
-        for (; !ends.empty() && start < ends.back(); starts.pop_back(), ends.pop_back())
-            start = std::min(start, starts.back());
-        starts.push_back(start);
-        ends.push_back(end);
-    }
-    // Sorting the two lists apart pairs overlapping places anew, but they cover the same bytes.
-    void merge(const Places& others) {
-        starts.insert(starts.end(), others.starts.begin(), others.starts.end());
-        ends.insert(ends.end(), others.ends.begin(), others.ends.end());
-        std::ranges::sort(starts);
-        std::ranges::sort(ends);
-    }
 };
 
+void find_all(std::string_view secret, std::string_view text, Places& places) {
+    for (std::size_t at = 0, end = 0;; ++at) {
+        const void* found = memmem(text.data() + at, text.size() - at, secret.data(), secret.size());
+        if (!found) return;
+        at = static_cast<std::size_t>(static_cast<const char*>(found) - text.data());
+        if (at < end) {
+            places.ends.pop_back();  // the one before goes on here
+        } else {
+            places.starts.push_back(at);
+        }
+        places.ends.push_back(end = at + secret.size());
+    }
+}
+
 // The places where the secrets stand as they are, or under one or more of the layers. Gives offsets into the text.
-Places places_of(const TextSearch& secrets, std::string_view text, std::span<const Escaping> layers) {
+Places places_of(const std::vector<std::string>& secrets, std::string_view text, std::span<const Escaping> layers) {
     Places places;
-    secrets.find(text, [&](std::size_t start, std::size_t end) { places.add(start, end); });
     for (; !layers.empty(); layers = layers.subspan(1)) {
         const auto plain = unescaped(text, layers.front());
         if (plain.size() == text.size()) continue;
-        auto escaped = places_of(secrets, plain, layers.subspan(1));
-        to_escaped_offsets(text, layers.front(), escaped.starts);
-        to_escaped_offsets(text, layers.front(), escaped.ends);
-        places.merge(escaped);
+        places = places_of(secrets, plain, layers.subspan(1));
+        to_escaped_offsets(text, layers.front(), places.starts);
+        to_escaped_offsets(text, layers.front(), places.ends);
         break;
     }
+    for (const auto& secret : secrets) find_all(secret, text, places);
+    std::ranges::sort(places.starts);
+    std::ranges::sort(places.ends);
     return places;
 }
 
@@ -59,16 +60,10 @@ std::size_t end_of_text(std::string_view json, std::size_t start) {
 }  // namespace
 
 SecretMask::SecretMask(const std::vector<std::string>& secrets) {
-    for (const auto& secret : secrets) hide(secret);
-    search_ = TextSearch(hidden_);
+    for (const auto& secret : secrets) add(secret);
 }
 
 void SecretMask::add(std::string_view secret) {
-    hide(secret);
-    search_ = TextSearch(hidden_);
-}
-
-void SecretMask::hide(std::string_view secret) {
     // A header loses the blanks at its ends, and a form writes a blank as "+".
     for (const auto& form : {std::string(secret), std::string(trim(secret)), replace_all(secret, " ", "+")}) {
         if (covers(form)) continue;
@@ -82,7 +77,7 @@ bool SecretMask::covers(std::string_view secret) const {
 }
 
 std::string SecretMask::masked(std::string_view text) const {
-    const auto [starts, ends] = hidden_.empty() ? Places() : places_of(search_, text, kLayers);
+    const auto [starts, ends] = hidden_.empty() ? Places() : places_of(hidden_, text, kLayers);
     std::string result;
     result.reserve(text.size());
     std::size_t done = 0;
@@ -95,7 +90,7 @@ std::string SecretMask::masked(std::string_view text) const {
 
 SecretMask::MaskedJson SecretMask::masked_json(std::string_view json) const {
     MaskedJson result{std::string(json)};
-    if (hidden_.empty() || places_of(search_, json, kLayers).starts.empty()) return result;
+    if (hidden_.empty() || places_of(hidden_, json, kLayers).starts.empty()) return result;
     // What only claims to be JSON may show a secret anywhere.
     if (!parse_json(json)) return {masked(json)};
     result.text.clear();

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "base/json.h"
-#include "provider/text_search.h"
 
 namespace tavro {
 
@@ -19,7 +18,6 @@ class SecretMask {
 
     // A shorter secret is left alone.
     explicit SecretMask(const std::vector<std::string>& secrets = {});
-    // Prepares the search for all secrets anew, so give the constructor those that are known at first.
     void add(std::string_view secret);
     // True when adding the secret would change nothing.
     bool covers(std::string_view secret) const;
@@ -38,13 +36,11 @@ class SecretMask {
     MaskedJson masked_json(std::string_view json) const;
 
   private:
-    void hide(std::string_view secret);
     // Absent when the text holds no secret.
     std::optional<std::string> changed(std::string_view text) const;
     void mask_names(Json& object) const;
 
     std::vector<std::string> hidden_;
-    TextSearch search_;                              // for them
     std::size_t shortest_ = std::string_view::npos;  // of them
 };
 

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "catalog/system_columns.h"
 #include "catalog/visible.h"
+#include "db/column_types.h"
 #include "db/sql.h"
 #include "guard/shown_keys.h"
 #include "policy/history.h"
@@ -63,6 +64,21 @@ std::string update_record(std::string_view table, const Names& key, const Names&
                                       sql::ident(column), has_changed(column)));
     return fmt::format("{} SELECT tavro_actor(),tavro_import(),{},{},'update',c,o,n FROM ({});", kRecord,
                        sql::literal(table), key_array(key, "NEW"), join(changes, " UNION ALL "));
+}
+
+// Refuses values that the checks of the columns let pass (db/column_types.h). What is stored stays, also when its row
+// changes.
+std::string type_rules(db::Connection& db, std::string_view table, bool updates) {
+    std::string statements;
+    for (auto& row : db.query("SELECT name, type FROM _tavro_columns WHERE table_name=?", table)) {
+        const auto name = row.text(0);
+        const auto* type = column_type(row.view(1));
+        if (!type || type->rule == ColumnType().rule || name.starts_with('_')) continue;
+        statements += fmt::format(
+            "SELECT RAISE(ABORT,{}) WHERE {} AND NOT {};", sql::literal("CHECK constraint failed: " + name),
+            updates ? has_changed(name) : "true", replace_all(type->rule, "{c}", "NEW." + sql::ident(name)));
+    }
+    return statements;
 }
 
 // A statement that sets only time stamps or sync states then neither compiles the triggers nor runs them. The three
@@ -160,9 +176,10 @@ void create_history_triggers(db::Connection& db, std::string_view table) {
         db.batch(fmt::format("CREATE TRIGGER {} AFTER {} ON {} {} BEGIN {} END", trigger_name(table, suffix), event,
                              sql::ident(table), when, body));
     };
-    create("i", "INSERT", "", insertion_record(table, key, tracked));
+    create("i", "INSERT", "", type_rules(db, table, /*updates=*/false) + insertion_record(table, key, tracked));
     const auto update = tracked_update(tracked), changed = "WHEN " + join(changes, " OR ");
-    if (!tracked.empty()) create("u", update, changed, update_record(table, key, tracked));
+    if (!tracked.empty())
+        create("u", update, changed, type_rules(db, table, /*updates=*/true) + update_record(table, key, tracked));
     create("d", "DELETE", "", deletion_record(table, key, tracked));
 
     const bool has_time = std::ranges::find(columns, "_updated_at", &sql::Column::name) != columns.end();
@@ -172,6 +189,14 @@ void create_history_triggers(db::Connection& db, std::string_view table) {
     };
     if (!tracked.empty()) create("ts", update, changed, set_time("datetime('now')"));
     create("tn", "INSERT", "WHEN NEW._updated_at IS NULL", set_time("NEW._loaded_at"));
+}
+
+void renew_history_triggers(db::Connection& db) {
+    for (const auto& table :
+         db.texts("SELECT DISTINCT table_name FROM _tavro_columns WHERE type='datetime' AND substr(name,1,1)<>'_' AND "
+                  "EXISTS (SELECT 1 FROM sqlite_master WHERE type='trigger' AND name='_mh_' || table_name || '_i' "
+                  "AND instr(sql, 'RAISE(ABORT')=0)"))
+        create_history_triggers(db, table);
 }
 
 Names history_key_columns(db::Connection& db, std::string_view table) {

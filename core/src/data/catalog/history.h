@@ -13,9 +13,11 @@
 // and however, in the same transaction.
 namespace tavro {
 
-// Makes the triggers of the table anew: after every change of its columns, in the same transaction. They also move
-// `_updated_at`, and only when a tracked value really changes.
+// Makes the triggers of the table anew: after every change of its columns, in the same transaction. They also refuse
+// what is no date in a datetime column, and move `_updated_at`, but only when a tracked value really changes.
 void create_history_triggers(db::Connection& db, std::string_view table);
+// Gives the triggers of tables from earlier releases the rules for new values.
+void renew_history_triggers(db::Connection& db);
 // Switches the history off for a change that is no change of the records. The same transaction must create the triggers
 // again.
 void drop_history_triggers(db::Connection& db, std::string_view table);

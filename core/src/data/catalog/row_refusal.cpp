@@ -21,8 +21,8 @@ bool is_about_the_row(const db::Error& failure) {
 
 // A check that gives NULL counts as met.
 bool takes(db::Connection& db, const ColumnType& type, const db::Value& value) {
-    return db.find<std::int64_t>(fmt::format("SELECT {} FROM (SELECT {} AS stored)",
-                                             replace_all(type.check, "{c}", "stored"), sql::stored_as(type.sql, "?1")),
+    return db.find<std::int64_t>(fmt::format("SELECT {} FROM (SELECT {} AS stored)", takes_value(type, "stored"),
+                                             sql::stored_as(type.sql, "?1")),
                                  value) != 0;
 }
 

@@ -170,7 +170,7 @@ bool stream_column_retype(db::Connection& db, std::string_view table, std::strin
 
 void stream_column_declare(db::Connection& db, std::string_view table, std::string_view column, std::string_view type) {
     const auto& wanted = *column_type(type);
-    const auto takes = "SELECT coalesce(" + replace_all(wanted.check, "{c}", "?1") + ", false)";
+    const auto takes = "SELECT coalesce(" + takes_value(wanted, "?1") + ", false)";
     const bool retyped = stream_column_retype(db, table, column, type, [&](const db::Value& stored) {
         const auto text = db::text_of(stored).value_or("");
         const auto number = wanted.sql == "TEXT" ? std::nullopt : parse_json(text);

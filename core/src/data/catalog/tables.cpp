@@ -40,8 +40,10 @@ void check_definition(TableDefinition& table) {
 }
 
 void record_column(db::Connection& db, const std::string& table, const ColumnDefinition& column) {
-    db.run("INSERT INTO _tavro_columns(table_name,name,type,description,nullable) VALUES(?,?,?,?,?)", table,
-           column.name, column.type, column.description, column.nullable);
+    db.run(
+        "INSERT INTO _tavro_columns(table_name,name,type,description,nullable) VALUES(?,?,?,?,?) "
+        "ON CONFLICT(table_name,name) DO UPDATE SET description=excluded.description",
+        table, column.name, column.type, column.description, column.nullable);
 }
 
 std::string create_statement(const TableDefinition& table) {
@@ -99,16 +101,33 @@ void refuse_if_sealed(db::Connection& db, const std::string& table, const std::s
                     new_column, refusal));
 }
 
+// What the definition asks of a table that exists, and does not get.
+std::vector<std::string> not_taken(db::Connection& db, const TableDefinition& table) {
+    std::vector<std::string> wishes;
+    if (!table.primary_key.empty() && table.primary_key != sql::primary_key(sql::table_columns(db, table.name)))
+        wishes.emplace_back("primary_key: a table keeps the one that it was created with");
+    for (const auto& column : table.columns) {
+        const auto* required = "SELECT count(*) FROM pragma_table_info(?) WHERE name=? AND \"notnull\"";
+        if (!column.nullable && db.count(required, table.name, column.name) == 0)
+            wishes.push_back(fmt::format("nullable=false for '{}': its rows may have no value", column.name));
+    }
+    return wishes;
+}
+
 Json extend_table(db::Connection& db, const Sight& sight, const TableDefinition& table) {
+    const auto wishes = not_taken(db, table);
     std::vector<std::string> added;
     for (auto column : table.columns) {
         if (const auto type = stored_type(db, table.name, column.name)) {
             if (!sight.sees(table.name, column.name)) refuse_taken_name(column.name);
-            if (*type == column.type) continue;
-            throw Error(
-                fmt::format("column {}.{} exists as '{}': changing a type or dropping a column is not an additive "
-                            "evolution (out of POC scope).",
-                            table.name, column.name, *type));
+            if (*type != column.type) {
+                throw Error(fmt::format(
+                    "column {}.{} exists as '{}': changing a type or dropping a column is not an additive evolution (out "
+                    "of POC scope).",
+                    table.name, column.name, *type));
+            }
+            if (!column.description.empty()) record_column(db, table.name, column);
+            continue;
         }
         if (added.empty()) refuse_if_sealed(db, table.name, column.name);
         // A new column must take NULL, because the existing rows have no value for it.
@@ -120,7 +139,9 @@ Json extend_table(db::Connection& db, const Sight& sight, const TableDefinition&
     }
     if (!table.description.empty())
         db.run("UPDATE _tavro_tables SET description=? WHERE name=?", table.description, table.name);
-    return {{"table", table.name}, {"created", false}, {"added", added}};
+    Json answer = {{"table", table.name}, {"created", false}, {"added", added}};
+    if (!wishes.empty()) answer["not_taken"] = wishes;
+    return answer;
 }
 
 }  // namespace

@@ -212,6 +212,9 @@ Json table_describe(const Caller& caller, const std::string& table, std::int64_t
     Json answer = {{"table", table}, {"row_count", count_rows(caller, table).told()}};
     if (const auto ownership = table_ownership(*db, table)) add_owner(*ownership, answer);
     answer["columns"] = described(fields);
+    const auto key = sql::primary_key(sql::table_columns(*db, table));
+    if (std::ranges::all_of(key, [&](const auto& column) { return sight.sees(table, column); }))
+        answer["primary_key"] = key;
     add_write_back(*db, sight, writeback_tables(*db), table, answer);
     add_active_rows(visible_active_views(*db, sight), table, answer);
     if (std::ranges::any_of(fields, is_moment)) {

@@ -35,10 +35,10 @@ Series series_of(const QuestionRun& run) {
 // The policies that bind the caller, as a point records them; empty for none.
 std::string policies_text(const Caller& caller) { return join(policy_labels(caller.policies()), ","); }
 
-// Whose figures a point holds: the company's, or those of a part that its recorder was shown.
+// From what a figure comes: all of the company's data, or the part of it that whoever asked is shown.
 std::string sight_of(std::string_view actor, std::string_view policies) {
     if (policies.empty()) return "all data";
-    return fmt::format("only what {} sees under {}", actor, policies);
+    return fmt::format("only what {} sees under {}, masked values in the form that is shown", actor, policies);
 }
 
 void record_point(const Caller& caller, const QuestionDef& question, const Json& params, const Json& answer,
@@ -60,6 +60,7 @@ Json run_once(const Caller& caller, const QuestionDef& question, const QuestionR
     answer["version"] = question.version;
     if (!question.unit.empty()) answer["unit"] = question.unit;
     answer["freshness"] = freshness(caller, question.base);
+    answer["sight"] = sight_of(caller.person.email, policies_text(caller));
     if (shape == "number") {
         answer["values"] = first_row_object(answer);
         if (!question.is_figure()) {
@@ -99,6 +100,7 @@ Json run_series(const Caller& caller, const QuestionDef& question, const Questio
             {"version", question.version},
             {"columns", std::move(columns)},
             {"rows", std::move(rows)},
+            {"sight", sight_of(caller.person.email, policies_text(caller))},
             {"recorded", run.record}};
 }
 

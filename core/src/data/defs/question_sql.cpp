@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <array>
 
+#include "base/ascii.h"
 #include "base/error.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "db/sql.h"
 
 namespace tavro {
@@ -44,12 +46,35 @@ NumberedSql number_parameters(std::string_view sql) {
     return numbered;
 }
 
-// SQL tells the number 2026 from its text, and the question's default shows with which of them its base compares.
-Json like_default(const Json& value, const Json& normal) {
-    if (value.is_number() && normal.is_string()) return json_text(value);
-    if (!value.is_string() || !normal.is_number()) return value;
+// The other value that means the same in a column of another type, since SQL tells the number 2026 from its text and a
+// date from one that begins with its day. Null when there is none.
+Json in_other_form(const Json& value) {
+    if (value.is_number()) return json_text(value);
+    if (!value.is_string()) return nullptr;
+    if (const auto date = parse_date_time(value.text(), "%d.%m.%Y")) return date_text(date->date);
     const auto number = parse_json(value.text());
-    return number && number->is_number() ? *number : value;
+    return number && number->is_number() ? *number : Json();
+}
+
+// How a text begins that is a date or a month, with 0 for each digit.
+std::string date_form(std::string_view text) {
+    std::string form(text.substr(0, std::string_view("YYYY-MM-DD").size()));
+    std::ranges::replace_if(form, is_digit, '0');
+    return form;
+}
+
+// The question's default shows with which form its base compares. A date in another one would be compared as a text,
+// and give a wrong figure.
+Json like_default(const std::string& name, const Json& value, const Json& normal) {
+    constexpr std::string_view kDate = "2026-01-31";
+    Json other = in_other_form(value);
+    if (normal.is_number()) return other.is_number() ? std::move(other) : value;
+    Json given = value.is_number() && normal.is_string() ? std::move(other) : value;
+    if (!given.is_string()) return given;
+    const auto usual = normal.is_string() ? normal.text() : other.is_string() ? kDate : "";
+    const auto form = date_form(given.text());
+    if (!date_form(usual).starts_with("0000-00") || !form.starts_with('0') || form == date_form(usual)) return given;
+    throw Error(fmt::format("parameter ':{}' takes a value like {}, not '{}'", name, usual, given.text()));
 }
 
 Json parameter_values(const std::vector<std::string>& names, const Json& given, const Json& defaults) {
@@ -67,7 +92,7 @@ Json parameter_values(const std::vector<std::string>& names, const Json& given, 
                 "definition: {}",
                 name, join(names, ", ")));
         }
-        values.push_back(is_given ? like_default(given[name], member(defaults, name)) : defaults[name]);
+        values.push_back(is_given ? like_default(name, given[name], member(defaults, name)) : defaults[name]);
     }
     return values;
 }
@@ -81,11 +106,15 @@ std::string over_rows(std::string_view base, std::string_view select) {
 // The column is qualified, because SQLite takes an unknown bare name in double quotes for a text.
 std::string dimension(std::string_view name) { return "base." + sql::plain_column_ident(name, "dimension"); }
 
-// " WHERE base."a" IS ? AND base."b" IS ?", so that null finds the rows without a value.
-std::string filter(const Json& at) {
+// Keeps the rows that have these values, null included, and adds what the places in the SQL stand for.
+std::string filter(const Json& at, Json& values) {
     std::string text;
-    for (const auto& [name, value] : at.items())
-        text += (text.empty() ? " WHERE " : " AND ") + dimension(name) + " IS ?";
+    for (const auto& [name, value] : at.items()) {
+        if (value.is_structured()) throw Error(fmt::format("`at`: one value for '{}', not several", name));
+        text += (text.empty() ? " WHERE " : " AND ") + dimension(name) + (value.is_null() ? " IS ?" : " IN (?,?)");
+        values.push_back(value);
+        if (!value.is_null()) values.push_back(in_other_form(value));
+    }
     return text;
 }
 
@@ -165,15 +194,10 @@ QuestionSql question_sql(const QuestionDef& question, std::string_view shape, st
                          const Json& at, const Json& params) {
     const auto numbered = number_parameters(question.base);
     auto values = parameter_values(numbered.names, params, question.params);
-    for (const auto& [name, value] : at.items()) {
-        if (value.is_structured()) throw Error(fmt::format("`at`: one value for '{}', not several", name));
-        values.push_back(value);
-    }
-
     const Composition composition = {.question = question,
                                      .by = by,
                                      .base = numbered.sql,
-                                     .from = " FROM base" + filter(at),
+                                     .from = " FROM base" + filter(at, values),
                                      .filtered = !at.empty()};
     const auto found = std::ranges::find(kShapes, shape, &Shape::name);
     if (found == kShapes.end()) throw Error("shape: number | breakdown | rows");

@@ -41,8 +41,8 @@ struct QuestionSql {
 std::string question_reads(const QuestionDef& question);
 
 // The shape is "number", "breakdown" (by at least one column) or "rows". `at` keeps the rows that have these values in
-// these columns, null included. `params` go before the question's defaults, and a number and its text count alike
-// there. Refuses what the question cannot answer.
+// these columns, null included. `params` go before the question's defaults. A number and its text count alike. Refuses
+// what the question cannot answer, such as a date in another form than the parameter's default.
 QuestionSql question_sql(const QuestionDef& question, std::string_view shape, std::span<const std::string> by,
                          const Json& at, const Json& params);
 

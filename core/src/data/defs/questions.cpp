@@ -97,6 +97,18 @@ void require_value_column(const Json& answer) {
         "so the question also shows its rows.");
 }
 
+// An expression without an aggregate gives the value of any one row. Over no rows it gives none, and an aggregate one.
+void require_aggregates(const Caller& caller, const QuestionDef& question) {
+    for (const auto& measure : question.measures) {
+        const QuestionDef over_no_rows = {.base = fmt::format("SELECT * FROM ({}\n) WHERE false", question.base),
+                                          .measures = {measure}};
+        const QuestionDef tried = {.base = question_reads(over_no_rows), .params = question.params};
+        if (!run_question(caller, tried, {}, 1).at("rows").empty()) continue;
+        throw Error(fmt::format("measure `{0}` is the value of one row: put it into an aggregate, such as sum({0})",
+                                measure.expression));
+    }
+}
+
 // SQLite only says that it does not know a name, so the columns that there are come from the base's rows.
 void require_dimensions(const Caller& caller, const QuestionDef& question, const Json& params,
                         const std::vector<std::string>& names) {
@@ -155,10 +167,12 @@ Json run_question(const Caller& caller, const QuestionDef& question, const Quest
             throw;
         }
     }();
-    if (choice.shape == "number" && !question.is_figure() && first_cell(answer) == 0 && !sql.values.empty()) {
+    const bool has_rows =
+        choice.shape == "number" ? question.is_figure() || first_cell(answer) != 0 : !answer.at("rows").empty();
+    if (!has_rows && !sql.values.empty()) {
         answer["note"] =
-            "the base has no rows for these values. Is a number compared with a text, such as 2026 with what strftime "
-            "gives? Then the parameter's default must be a text";
+            "the base has no rows for these values. Does it write them otherwise, as 2026-01-31 for a date? Is a number "
+            "compared with a text, such as 2026 with what strftime gives? Then the parameter's default must be a text";
     }
     if (totals && choice.shape == "rows") {
         answer["total_rows"] = first_cell(sql_guard_read(caller, sql.row_count, sql.values, 1));
@@ -178,6 +192,7 @@ Json question_define(const Caller& caller, const QuestionRequest& request) {
     // The defaults are given like the values of a run, so that a name which the base lacks is refused.
     Json tried = run_question(caller, question, {.params = question.params}, kTriedRows);
     if (question.is_figure()) require_value_column(tried);
+    require_aggregates(caller, question);
     require_dimensions(caller, question, question.params, question.dimensions);
 
     const auto version = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {

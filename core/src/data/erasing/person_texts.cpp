@@ -10,7 +10,7 @@
 #include <algorithm>
 
 #include "base/ascii.h"
-#include "base/encodings.h"
+#include "base/charsets.h"
 #include "base/error.h"
 #include "base/text.h"
 
@@ -28,6 +28,11 @@ constexpr std::size_t kShortestCut = 200;
 constexpr std::string_view kFileEndings[] = {"csv", "txt",  "json", "xml",  "html", "pdf", "eml", "vcf",
                                              "xls", "xlsx", "doc",  "docx", "png",  "jpg", "jpeg"};
 constexpr std::string_view kEllipsis = "…";
+// Those in which a file may be that is no UTF-8. The first one is UTF-8 with other letters in between.
+constexpr const char* kEncodings[] = {
+    "",           "utf-16le",     "utf-16be",     "windows-1252", "windows-1250", "windows-1251",
+    "iso-8859-2", "windows-1253", "windows-1254", "windows-1257", "gb18030",      "big5",
+    "shift_jis",  "euc-kr",       "ibm850",       "ibm852",       "macintosh"};
 // JSON within JSON has its escapes escaped again.
 constexpr int kMostLayers = 4;
 
@@ -210,7 +215,11 @@ bool PersonTexts::are_in(std::string_view value) const {
     });
 }
 
-bool PersonTexts::are_in_bytes(std::string_view bytes) const { return are_in(decode_text(std::string(bytes)).text); }
+bool PersonTexts::are_in_bytes(std::string_view bytes) const {
+    const bool is_utf8 = valid_utf8(bytes) && bytes.find('\0') == bytes.npos;
+    return std::ranges::any_of(std::span(kEncodings).first(is_utf8 ? 1 : std::size(kEncodings)),
+                               [&](const char* name) { return are_in(text_in_charset(std::string(bytes), name)); });
+}
 
 bool PersonTexts::are_cut_in(std::string_view value) const {
     const auto ends_in_one = [&](std::string_view piece) {

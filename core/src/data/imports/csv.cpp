@@ -478,7 +478,8 @@ CsvFile read_csv_file(std::string bytes, const CsvFormat& format, const FileWatc
     refuse_other_format(decoded.text);
     csv.text = std::move(decoded.text);
     csv.encoding = std::move(decoded.encoding);
-    csv.readings = std::move(decoded.readings);
+    csv.assumed_words = std::move(decoded.assumed_words);
+    csv.encoding_is_open = decoded.is_open;
 
     auto delimiter = format.delimiter;
     const auto start = take_told_delimiter(csv.text, delimiter);

@@ -40,8 +40,7 @@ struct CsvFormat {
 struct CsvFile {
     // Trimmed, and each name once: the second "Amount" is "Amount_2". Without a header the columns are column_1 and on.
     std::vector<std::string> header;
-    std::string encoding;                        // as in DecodedText
-    std::vector<DecodedText::Reading> readings;  // as in DecodedText
+    std::string encoding, assumed_words;  // as in DecodedText
     char delimiter;
 
     struct Line {
@@ -52,9 +51,9 @@ struct CsvFile {
     std::vector<Line> above, below;
 
     std::size_t header_line = 0;  // as in CsvFormat
-    // What only a person can tell: which line names the columns, and how many of the last ones are no rows. Until then
-    // these lines are rows.
-    bool header_is_open = false, end_is_open = false;
+    // What only a person can tell: which line names the columns, how many of the last ones are no rows, and the
+    // encoding. Until then these lines are rows.
+    bool header_is_open = false, end_is_open = false, encoding_is_open = false;
 
     // Rows in file order, without the header and without rows that hold only white space. A row may have fewer or more
     // cells than the header; its cells are not trimmed.

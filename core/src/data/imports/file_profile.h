@@ -20,13 +20,14 @@ Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& 
 // The same for a file that is read already. `file` is what was asked for, `name` the stored name.
 Json csv_profile(std::string_view file, std::string_view name, const CsvFile& csv);
 
-// What deserves a look in how the file was read; empty for most files. `encoding_unsure` shows one line in each
-// encoding that it may have. `header_line` is told where it is not the first one, and 0 where the columns are named
-// column_1 and so on. `lines_above` and `lines_below` are those around the table, which are no rows.
+// What deserves a look in how the file was read; empty for most files. `encoding_assumed` shows words by
+// which a person sees whether its letters are right. `header_line` is told where it is not the first one, and 0 where
+// the columns are named column_1 and so on. `lines_above` and `lines_below` are those around the table, which are no
+// rows.
 Json reading_remarks(const CsvFile& csv);
 
 // One question for all that only a person can tell, with the arguments that take the answers; empty where the file
-// leaves neither its header nor its end open.
+// leaves nothing open.
 std::string open_question(const CsvFile& csv, Answered answered);
 
 }  // namespace tavro

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <map>
 #include <numeric>
+#include <utility>
 
 #include "base/crypto.h"
 #include "base/json.h"
@@ -151,6 +152,9 @@ Import prepare(db::Connection& db, const Sight& sight, const ImportRequest& requ
     // Whoever gives the line with this import knows better than the earlier files.
     if (!member(request.settings, "header_line").is_null()) earlier.lines.names.clear();
     import.settings.lines_below = line_count(request.settings, "lines_below");
+    // A later file of a recipe may come in UTF-8, to which the encoding of the earlier ones yields.
+    if (member(request.settings, "encoding").is_null() && !import.settings.encoding.empty())
+        earlier.encoding = std::exchange(import.settings.encoding, {});
     import.settings.earlier = std::move(earlier);
 
     import.file = load_stored_file(db, sight, request.file);

@@ -117,15 +117,6 @@ void refuse_mixed_currencies(const std::vector<std::string>& header, std::span<c
     throw Error(fmt::format("{}: feed it to a text column with `columns`, or leave it out", join(columns, "; ")));
 }
 
-// Whether the column holds letters that several encodings may write with the same bytes.
-bool has_foreign_letters(const CsvFile& csv, std::size_t column) {
-    for (std::size_t row = 0; row < csv.row_count(); ++row) {
-        const auto cell = csv.cell(row, column);
-        if (std::ranges::any_of(cell, [](char c) { return static_cast<unsigned char>(c) >= 0x80; })) return true;
-    }
-    return false;
-}
-
 }  // namespace
 
 std::vector<ColumnMatch> match_columns(const std::vector<std::string>& header, const ImportSettings& settings,
@@ -160,7 +151,7 @@ LineReader::LineReader(db::Connection& db, const CsvFile& csv, const ImportSetti
     for (const auto& key : settings.key_columns) keys_.push_back(place_of(key));
     if (settings.replaces_period()) period_ = place_of(*settings.period_column);
     learn_formats(matches);
-    refuse_keys_in_doubt();
+    refuse_other_decimal_mark();
 }
 
 std::size_t LineReader::place_of(const std::string& column) {
@@ -278,45 +269,23 @@ std::string LineReader::rows_of_other_order() const {
                        text_of(*date_order_.earlier), staying);
 }
 
-// The same line of a later file must get the same key, or it becomes a second row. So a recipe takes nothing for
-// granted in the columns that tell its rows apart: it asks for whatever the file and the earlier ones leave open.
-// (PaymentRecipes.*)
-void LineReader::refuse_keys_in_doubt() const {
-    if (settings_.earlier.recipe.empty()) return;
-    for (std::size_t place = 0; place < targets_.size(); ++place) {
-        if (!is_keyed(place)) continue;
-        const auto& type = targets_[place].type;
-        for (const auto& source : targets_[place].sources) {
-            if (holds_numbers(type)) {
-                refuse_other_decimal_mark(source.position);
-            } else if (!holds_dates(type)) {
-                refuse_unsure_letters(source.position);
-            }
-        }
-    }
-}
-
-void LineReader::refuse_other_decimal_mark(std::size_t position) const {
-    const auto& column = signs_.column(position).numbers;
+// The same line of a later file must get the same key, or it becomes a second row. So a recipe asks for the decimal
+// mark where a key depends on it, and the file shows another one than the earlier files. (PaymentRecipes.*)
+void LineReader::refuse_other_decimal_mark() const {
     const auto mark = signs_.numbers().decimal_mark();
     const auto& earlier = settings_.earlier.decimal;
-    const bool open = (column.open_comma || column.open_point) && !column.decimal_mark();
-    if (!open || settings_.decimal != "auto" || !mark || earlier.empty() || earlier[0] == mark) return;
-    throw Error(
-        fmt::format("this recipe tells its rows apart by '{}', whose numbers may have '{}' as their decimal mark, like "
-                    "the rest of the file, or '{}', like the earlier files: give decimal='{}' or decimal='{}'",
-                    csv_.header[position], mark, earlier, mark, earlier));
-}
-
-void LineReader::refuse_unsure_letters(std::size_t position) const {
-    if (csv_.readings.empty() || !has_foreign_letters(csv_, position)) return;
-    std::vector<std::string> readings;
-    for (const auto& [encoding, line] : csv_.readings)
-        readings.push_back(fmt::format("\"{}\" with encoding='{}'", line, encoding));
-    throw Error(fmt::format(
-        "this recipe tells its rows apart by '{}', whose letters depend on the encoding of the file: {}. Ask "
-        "the user which is right, and give that one",
-        csv_.header[position], join(readings, ", ")));
+    if (settings_.decimal != "auto" || !mark || earlier.empty() || earlier[0] == mark) return;
+    for (std::size_t place = 0; place < targets_.size(); ++place) {
+        if (!is_keyed(place) || !holds_numbers(targets_[place].type)) continue;
+        for (const auto& source : targets_[place].sources) {
+            const auto& column = signs_.column(source.position).numbers;
+            if ((!column.open_comma && !column.open_point) || column.decimal_mark()) continue;
+            throw Error(fmt::format(
+                "this recipe tells its rows apart by '{}', whose numbers may have '{}' as their decimal mark, like the "
+                "rest of the file, or '{}', like the earlier files: give decimal='{}' or decimal='{}'",
+                csv_.header[source.position], mark, earlier, mark, earlier));
+        }
+    }
 }
 
 Json LineReader::date_orders() const {
@@ -344,7 +313,7 @@ EarlierFiles LineReader::shown() const {
     return {.dates = {has_order ? std::optional(date_order_.order) : std::nullopt},
             .years_first = years_first,
             .decimal = decimal ? std::string(1, decimal) : given,
-            .encoding = csv_.readings.empty() && !csv_.encoding.starts_with("utf-") ? csv_.encoding : "",
+            .encoding = settings_.encoding,
             .decimals = decimals_,
             .lines = {csv_.header, said_by(csv_.above), said_by(csv_.below)}};
 }

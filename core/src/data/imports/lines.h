@@ -90,10 +90,7 @@ class LineReader {
     bool is_keyed(std::size_t place) const;
     bool has_dated_key() const;
     bool begins_with_year(const DateSigns& column) const;
-    // The same line of a later file must get the same key.
-    void refuse_keys_in_doubt() const;
-    void refuse_other_decimal_mark(std::size_t position) const;
-    void refuse_unsure_letters(std::size_t position) const;
+    void refuse_other_decimal_mark() const;
     std::optional<CellRefusal> read_cells(std::size_t line, const Target& target, db::Value& value) const;
     void count_words(std::size_t line, std::size_t place, WordCounts& counts) const;
 

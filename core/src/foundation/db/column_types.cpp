@@ -18,7 +18,9 @@ constexpr ColumnType kColumnTypes[] = {
     {"boolean", "INTEGER", "{c} IS NULL OR {c} IN (0,1)", "true or false"},
     // The check compares with IS, because date('soon') is NULL and a check that gives NULL passes.
     {"date", "TEXT", "{c} IS NULL OR date({c}) IS {c}", "a date like 2026-01-31"},
-    {"datetime", "TEXT", "{c} IS NULL OR datetime({c}) IS NOT NULL", "a date and time like 2026-01-31 09:30:00"},
+    // datetime() reads '14:30' and '8.15' too, as times of the years 2000 and -4713.
+    {"datetime", "TEXT", "{c} IS NULL OR datetime({c}) IS NOT NULL", "a date and time like 2026-01-31 09:30:00",
+     "date(substr({c},1,10)) IS substr({c},1,10)"},
     {"json", "TEXT", "{c} IS NULL OR json_valid({c})", "JSON"},
 };
 
@@ -27,6 +29,10 @@ constexpr ColumnType kColumnTypes[] = {
 const ColumnType* column_type(std::string_view word) {
     const auto* type = std::ranges::find(kColumnTypes, word, &ColumnType::word);
     return type == std::end(kColumnTypes) ? nullptr : type;
+}
+
+std::string takes_value(const ColumnType& type, std::string_view value) {
+    return replace_all(fmt::format("(({}) AND {})", type.check, type.rule), "{c}", value);
 }
 
 std::string column_ddl(std::string_view name, std::string_view type_word, bool not_null) {

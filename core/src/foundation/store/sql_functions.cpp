@@ -228,52 +228,51 @@ std::string only_digits(std::string text) {
     return text;
 }
 
-// How people write numbers within a country.
-struct Numbering {
-    std::string_view country;
-    std::string_view prefix = "0";  // falls away behind the country's code
-    std::size_t digits = 0;         // without the prefix, in countries where that tells a number from one with the code
-};
-constexpr Numbering kNumberings[] = {
-    {"33", "0", 9}, {"7", "8", 10}, {"36", "06"},   {"39", "", 10}, {"225", "", 10},
-    {"45", "0", 8}, {"47", "0", 8}, {"48", "0", 9}, {"65", "0", 8},
-};
+// The codes of countries in which a number begins with a 0 that falls away behind the code. Elsewhere the 0 is dialled
+// there too, as in Italy, or numbers begin with something else.
+constexpr std::string_view kCodesWithoutZero[] = {
+    "20",  "27",  "31",  "32",  "33",  "40",  "41",  "43",  "44",  "46",  "49",  "51",  "53",  "58",  "60",
+    "61",  "62",  "63",  "64",  "66",  "81",  "82",  "84",  "86",  "90",  "91",  "92",  "93",  "94",  "95",
+    "98",  "211", "212", "213", "218", "231", "232", "233", "234", "243", "249", "250", "251", "252", "254",
+    "255", "256", "260", "261", "262", "263", "264", "265", "291", "353", "355", "358", "359", "370", "373",
+    "374", "377", "380", "381", "382", "383", "385", "386", "387", "389", "421", "423", "508", "590", "591",
+    "593", "594", "595", "596", "598", "686", "850", "855", "856", "880", "886", "961", "962", "963", "964",
+    "966", "967", "970", "971", "972", "976", "977", "994", "995", "996"};
 
-// Gives digits that may be a number within the country its code.
-std::string with_country(const std::string& digits, const std::string& country) {
-    // Few countries have national numbers of this length, so digits of it name their country.
-    constexpr std::size_t kSurelyInternational = 12;
-    const auto* known = std::ranges::find(kNumberings, country, &Numbering::country);
-    const auto [code, prefix, length] = known == std::end(kNumberings) ? Numbering{country} : *known;
-    const bool has_zero = digits.starts_with('0');
-    if (!prefix.empty() && digits.starts_with(prefix) && (has_zero || digits.size() == prefix.size() + length))
-        return country + digits.substr(prefix.size());
-    const bool is_national =
-        length > 0 ? digits.size() == length : !digits.starts_with(country) && digits.size() < kSurelyInternational;
-    return has_zero || is_national ? country + digits : digits;
+// The text's first number, as "+" and digits. It ends at the first word or bracket behind it, and an ending that stands
+// for another number ("12 34 56/57") is left out.
+std::string first_number(std::string_view text) {
+    constexpr std::size_t kLongestCode = 5, kLongestEnding = 2;  // "00971 (0)"
+    const auto signs = replace_symbols(text, "", "+,;:#&*=/(");
+    const auto start = std::min(signs.find_first_of("+0123456789"), signs.size());
+    const auto end =
+        std::min(signs.find_first_not_of("0123456789/(", start + 1), signs.find('(', start + kLongestCode + 1));
+    auto number = replace_all(std::string_view(signs).substr(start, end - start), "(", "");
+    if (const auto slash = number.rfind('/'); slash != number.npos && number.size() - slash <= kLongestEnding + 1)
+        number.resize(slash);
+    return replace_all(number, "/", "");
 }
 
 void phone_norm(Call& call) {
     const auto text = text_argument(call, 0);
     if (!text) return call.result(nullptr);
-    const std::string written = replace_all(trim(*text), "(0)", "");
-    std::string country = only_digits(text_argument(call, 1).value_or("33"));
-    country.erase(0, country.find_first_not_of('0'));  // "0043" is "+43"
-    std::string number = only_digits(written);
-    const auto start = written.find_first_of("+0123456789");
-    const bool names_country = start != written.npos && written[start] == '+';  // as "(+33) 6" does
-    if (!names_country) {
-        if (number.starts_with("00")) {
-            number.erase(0, 2);
-        } else if (country.empty()) {
-            return call.result(nullptr);
-        } else {
-            number = with_country(number, country);
-        }
+    std::string number = first_number(*text);
+    if (number.starts_with("00")) number.replace(0, 2, "+");
+    const bool is_national = number.starts_with('0');
+    if (is_national) {
+        const auto country = only_digits(text_argument(call, 1).value_or("33"));
+        number.insert(0, "+" + country.substr(std::min(country.find_first_not_of('0'), country.size())));
     }
-    const auto length = char_count(number);
-    if (length < 8 || length > 15) return call.result(nullptr);
-    call.result("+" + number);
+    const auto* code =
+        std::ranges::find_if(kCodesWithoutZero, [&](std::string_view known) { return number.find(known) == 1; });
+    if (code != std::end(kCodesWithoutZero) && number.compare(1 + code->size(), 1, "0") == 0) {
+        number.erase(1 + code->size(), 1);
+    } else if (is_national || text->find("(0") != text->npos) {
+        return call.result(nullptr);
+    }
+    const auto digits = number.size() - 1;
+    if (!number.starts_with('+') || number.starts_with("+0") || digits < 8 || digits > 15) return call.result(nullptr);
+    call.result(number);
 }
 
 // One "@", no white space, and behind the "@" a dot with something on both sides.

@@ -1,5 +1,6 @@
 #include "state/server_state.h"
 
+#include "catalog/history.h"
 #include "connections/made_for.h"
 #include "connections/schedules.h"
 #include "connectors/code_authors.h"
@@ -28,6 +29,7 @@ StoreHooks store_hooks(std::stop_token stop, DiskReserve& reserve, std::function
     };
     hooks.at_opening = {
         [masks = hooks.script_masks](const Store&, db::Connection& db) { owe_first_checks(db, *masks); },
+        on_database(renew_history_triggers),
         on_database(renew_write_approvals),
         on_database(record_code_authors),
         on_database(close_interrupted_runs),

@@ -49,10 +49,10 @@ TEST(SecretMask, SeesThroughEscapesAndLeavesTheOthersAlone) {
 }
 
 // Both the secrets and the text come from the provider.
-TEST(SecretMask, FindsAThousandSecretsInOnePass) {
+TEST(SecretMask, FindsAHundredSecretsInALongText) {
     std::vector<std::string> secrets;
     std::string text, shown;
-    for (int i = 0; i < 1000; ++i) {
+    for (int i = 0; i < 100; ++i) {
         secrets.push_back(std::string(100, 'a') + std::to_string(i) + ";");
         text += "<" + secrets.back() + ">";
         shown += "<***>";

@@ -143,12 +143,14 @@ TEST_F(StreamRuns, BadCodeFailsTheRunAndClosesItsRecord) {
 }
 
 TEST_F(StreamRuns, AValueThatItsColumnDoesNotTakeIsNamed) {
-    define("ctx.emit([{id: 6, name: '2026-01-31T09:30:00Z'}, {id: 7, name: 1769851800}])",
+    define("ctx.emit([{id: 6, name: '2026-01-31T09:30:00Z'}, {id: 7, name: 1769851800}, {id: 8, name: '14:30'}])",
            R"({"types":{"name":"datetime"}})");
     connect();
-    EXPECT_THAT(
-        json_text(dry_run()),
-        HasSubstr(R"("reason":"column 'name' takes a date and time like 2026-01-31 09:30:00, not '1769851800')"));
+    const auto answer = json_text(dry_run());
+    for (const char* value : {"1769851800", "14:30"}) {
+        EXPECT_THAT(answer, HasSubstr(fmt::format(
+                                "column 'name' takes a date and time like 2026-01-31 09:30:00, not '{}'", value)));
+    }
 }
 
 TEST_F(StreamRuns, TheViewOfActiveRowsStaysAsLongAsItsTable) {

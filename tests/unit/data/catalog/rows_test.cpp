@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include "catalog/history.h"
 #include "catalog/tables.h"
 #include "db/sql.h"
+#include "guard/agent_write.h"
 #include "support/space.h"
 
 namespace tavro {
@@ -74,6 +76,51 @@ TEST_F(Rows, KeepTheirOtherValuesInATableOfAnyName) {
                     HasSubstr("row 0: column 'city' needs a value: a text"))
             << table;
     }
+}
+
+// SQLite's datetime() takes each of the refused ones for a time in some year.
+TEST_F(Rows, TakeOnlyDatesForTimesInTablesOfEveryAge) {
+    const std::vector<ColumnDefinition> columns = {{"code"}, {"at", "datetime"}};
+    for (const char* table : {"visits", "old_visits"})
+        table_define({space, full_person()}, {.name = table, .columns = columns, .primary_key = {"code"}});
+    // As an earlier release left it.
+    with_writer(space.store, "x", [](db::Connection& db) {
+        drop_history_triggers(db, "old_visits");
+        db.batch(
+            "CREATE TRIGGER _mh_old_visits_i AFTER INSERT ON old_visits BEGIN SELECT 1; END;"
+            "INSERT INTO old_visits(code, at) VALUES('old', '8.15')");
+        renew_history_triggers(db);
+    });
+    const std::pair<const char*, bool> cases[] = {
+        {"2026-01-31", true},
+        {"2026-01-31 09:30:00", true},
+        {"2026-01-31T09:30:00.5+01:00", true},
+        {"8.15", false},
+        {"14:30", false},
+        {"2026", false},
+        {"2026-02-30 10:00", false},
+        {"31.01.2026 09:30", false},
+    };
+    for (const std::string table : {"visits", "old_visits"}) {
+        for (const auto& [at, is_taken] : cases) {
+            const std::vector<Json> rows = {{{"code", at}, {"at", at}}};
+            const RowWrite write{.table = table, .rows = rows, .key_columns = {"code"}};
+            const auto by_tool = error_of([&] { upsert_rows({space, full_person()}, write); });
+            EXPECT_EQ(by_tool, is_taken ? ""
+                                        : fmt::format("row 0: column 'at' takes a date and time like 2026-01-31 "
+                                                      "09:30:00, not '{}'",
+                                                      at));
+        }
+    }
+    const auto sql = [&](const char* statement) {
+        return error_of([&] { sql_execute({space, full_person()}, statement, Json::array()); });
+    };
+    const auto* refused = "Invalid SQL: column 'at' takes a date and time like 2026-01-31 09:30:00";
+    EXPECT_EQ(sql("INSERT INTO old_visits(code, at) VALUES('new', 2026)"), refused);
+    EXPECT_EQ(sql("UPDATE old_visits SET at='14:30'"), refused);
+    // A stored value stays with its row.
+    EXPECT_EQ(sql("UPDATE old_visits SET code='moved', at=at WHERE code='old'"), "");
+    EXPECT_EQ(space.rows("SELECT at FROM old_visits WHERE code='moved'"), "8.15");
 }
 
 TEST_F(Rows, AreFoundByAWholeKeyOnly) {

@@ -75,7 +75,13 @@ TEST(TableDefine, AddsColumnsAndChangesNone) {
     table_define({space, full_person()}, orders());
     EXPECT_EQ(json_text(table_define({space, full_person()},
                                      {.name = "orders", .columns = {{"amount", "real"}, {"note", "text", "", false}}})),
-              R"({"table":"orders","created":false,"added":["note"]})");
+              R"({"table":"orders","created":false,"added":["note"],)"
+              R"("not_taken":["nullable=false for 'note': its rows may have no value"]})");
+    EXPECT_EQ(json_text(table_define({space, full_person()}, {.name = "orders",
+                                                              .columns = {{"amount", "real", "in euros"}, {"code"}},
+                                                              .primary_key = {"amount"}})),
+              R"({"table":"orders","created":false,"added":[],)"
+              R"("not_taken":["primary_key: a table keeps the one that it was created with"]})");
     EXPECT_EQ(json_text(table_define({space, full_person()}, {.name = "orders", .description = "sales"})),
               R"({"table":"orders","created":false,"added":[]})");
     EXPECT_EQ(
@@ -87,6 +93,7 @@ TEST(TableDefine, AddsColumnsAndChangesNone) {
     auto db = store_reader(space);
     EXPECT_EQ(db->count("SELECT count(*) FROM pragma_table_info('orders') WHERE name='extra'"), 0);
     EXPECT_EQ(db->find<std::string>("SELECT description FROM _tavro_tables WHERE name='orders'"), "sales");
+    EXPECT_EQ(db->find<std::string>("SELECT description FROM _tavro_columns WHERE name='amount'"), "in euros");
 }
 
 TEST(TableDefine, ASealedTableHasTheShapeOfItsStream) {

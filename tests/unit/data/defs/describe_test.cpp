@@ -86,7 +86,10 @@ TEST_F(Describe, ATableWithSomeOfItsRows) {
     EXPECT_EQ(answer["sample"]["truncated"], false);
     answer.erase("sample");
     answer.erase("columns");
-    EXPECT_EQ(json_text(answer), R"({"table":"orders","row_count":3,"owner":null,"sealed":false,"detached":false})");
+    EXPECT_EQ(
+        json_text(answer),
+        R"({"table":"orders","row_count":3,"owner":null,"sealed":false,"detached":false,"primary_key":["code"]})");
+    EXPECT_FALSE(table_describe({space, person({"read"}, {"orders.code"})}, "orders", 0).contains("primary_key"));
     EXPECT_FALSE(table_describe({space, bo}, "orders", 0).contains("sample"));
     EXPECT_EQ(error_of([&] {
                   table_describe({space, bo}, "pay", 2);

@@ -86,6 +86,69 @@ TEST_F(Questions, TakeANumberAndItsTextAlike) {
     EXPECT_GT(run("revenue", {.params = {{"least", "1"}}})["values"]["rows_in_base"], 0);
 }
 
+TEST_F(Questions, ReadAValueAsTheirBaseComparesItOrRefuseIt) {
+    auto dated = revenue;
+    dated.base =
+        "SELECT *, CAST(strftime('%Y', day) AS INT) AS year, strftime('%Y', day) AS year_text FROM orders "
+        "WHERE (:until IS NULL OR day<=:until) AND day>=:since AND strftime('%Y-%m', day)>=:month";
+    dated.dimensions = {};
+    dated.params = {{"since", "2024-01-01"}, {"until", nullptr}, {"month", "2024-01"}};
+    question_define({shop, ana}, dated);
+    const auto all = run("revenue")["values"]["rows_in_base"];
+    EXPECT_EQ(all, 3);
+    const std::pair<Json, const char*> refused[] = {
+        {{{"since", "01.12.2026"}}, "parameter ':since' takes a value like 2024-01-01, not '01.12.2026'"},
+        {{{"since", "12/01/2026"}}, "parameter ':since' takes a value like 2024-01-01, not '12/01/2026'"},
+        {{{"since", 2026}}, "parameter ':since' takes a value like 2024-01-01, not '2026'"},
+        {{{"until", "01.12.2026"}}, "parameter ':until' takes a value like 2026-01-31, not '01.12.2026'"},
+        {{{"month", "2026-12-01"}}, "parameter ':month' takes a value like 2024-01, not '2026-12-01'"},
+    };
+    for (const auto& [params, refusal] : refused)
+        EXPECT_EQ(error_of([&] { run("revenue", {.params = params}); }), refusal);
+    for (const Json& params :
+         {Json{{"since", "2024-01-01 00:00:00"}}, Json{{"until", "2099-01-01"}}, Json{{"month", "2024-02"}}})
+        EXPECT_EQ(run("revenue", {.params = params})["values"]["rows_in_base"], all) << params;
+
+    const auto day = shop.rows("SELECT day FROM orders LIMIT 1");
+    const auto german = fmt::format("{}.{}.{}", day.substr(8, 2), day.substr(5, 2), day.substr(0, 4));
+    const auto year = std::stoi(day.substr(0, 4));
+    const auto count = [&](const char* column, Json value) {
+        return run("revenue", {.at = {{column, std::move(value)}}})["values"]["rows_in_base"].get<int>();
+    };
+    EXPECT_EQ(count("day", german), count("day", day));
+    for (const char* column : {"year", "year_text"}) {
+        EXPECT_GT(count(column, year), 0) << column;
+        EXPECT_EQ(count(column, year), count(column, std::to_string(year))) << column;
+    }
+    EXPECT_EQ(count("year", nullptr), 0);
+    EXPECT_THAT(run("revenue", {.shape = "rows", .at = {{"year", 1999}}})["note"].text(),
+                StartsWith("the base has no rows for these values"));
+}
+
+TEST_F(Questions, TakeNewMeasuresOfAllRowsOnly) {
+    auto changed = revenue;
+    for (const char* expression : {"amount", "sum(amount) OVER ()", "min(amount, 1)"}) {
+        changed.measures = {{"total", "count(*)"}, {"other", expression}};
+        EXPECT_EQ(error_of([&] {
+                      question_define({shop, ana}, changed);
+                  }),
+                  fmt::format("measure `{0}` is the value of one row: put it into an aggregate, such as sum({0})",
+                              expression));
+    }
+    shop.execute(R"(UPDATE _tavro_questions SET measures='{"total":"amount"}' WHERE name='revenue')");
+    EXPECT_EQ(run("revenue")["values"]["rows_in_base"], 3) << "a question of an earlier release goes on";
+}
+
+TEST_F(Questions, SayWhoseDataTheyAnswerFrom) {
+    EXPECT_EQ(run("revenue")["sight"], "all data");
+    shop.bind_by_policy(ana);
+    const auto sight = run("revenue")["sight"];
+    EXPECT_THAT(sight.text(), StartsWith("only what ana@example.com sees under "));
+    question_run({shop, ana}, {.name = "revenue", .record = true});
+    EXPECT_EQ(question_history({shop, ana}, "revenue", 1)["points"][0]["sight"], sight);
+    EXPECT_EQ(question_run({shop, ana}, {.name = "revenue", .each = {{"since", {"2025-01-01"}}}})["sight"], sight);
+}
+
 TEST_F(Questions, AreTriedBeforeTheyReplaceAVersion) {
     auto changed = revenue;
     changed.measures = {{"total", "sum(nothing)"}};

@@ -44,6 +44,11 @@ TEST(PersonTexts, AreFoundInFilesOfAnyEncoding) {
     EXPECT_TRUE(
         person.are_in_bytes("nom;ville\r\nJos\xe9 Mu\xf1oz;Orl\xe9"
                             "ans\r\n"));
+    const std::string polish = "Łukasz Żak", greek = "Γιώργος";
+    EXPECT_TRUE(PersonTexts(std::span(&polish, 1))
+                    .are_in_bytes("id;kto\r\n1;\xa3ukasz \xaf"
+                                  "ak\r\n"));
+    EXPECT_TRUE(PersonTexts(std::span(&greek, 1)).are_in_bytes("1;\xc3\xe9\xfe\xf1\xe3\xef\xf2\r\n"));
 }
 
 TEST(PersonTexts, AreFoundWhereARecordWasCut) {

@@ -66,11 +66,11 @@ TEST(Csv, RefusesAFileForItsFormatBeforeItIsStored) {
     const std::pair<std::string, bool> cases[] = {
         {"a,b\n1,2\n", true},
         {"caf\xE9;b\n1;2\n", true},
-        {in_utf16("a;b\n1;2\n"), true},
+        {in_utf16("a;b\n1;2\n"), false},
         {"\xFF\xFE" + in_utf16("a;b\n1;2\n"), true},
         {workbook, false},
         {"a,b\n" + lines + "1,2" + workbook, false},
-        {in_utf16("[{\"a\": 1}]"), false},
+        {"\xFF\xFE" + in_utf16("[{\"a\": 1}]"), false},
         {"<html><table><tr><td>a</td></tr></table>", false},
     };
     for (const auto& [bytes, fits] : cases) {
@@ -80,7 +80,7 @@ TEST(Csv, RefusesAFileForItsFormatBeforeItIsStored) {
 }
 
 TEST(Csv, ReadsBytesThatAreNotUtf8AsWindows1252) {
-    const auto csv = read_csv_file("caf\xE9,b\nMüller,\x80 \x93Lu\x9A\x94\n");
+    const auto csv = read_csv_file("caf\xE9,b\nM\xFCller,\x80 \x93Lu\x9A\x94\n");
     EXPECT_EQ(csv.encoding, "latin-1");
     EXPECT_EQ(csv.header[0], "café");
     EXPECT_EQ(csv.cell(0, 0), "Müller");

@@ -151,8 +151,12 @@ export function revealReview() {
     shown?.scrollIntoView();
 }
 
-export async function openReview(space, policy, version) {
+export function openReview(space, policy, version) {
     rememberReview(space, policy, version);
-    await space.redraw();
-    revealReview();
+    return space.openCard("policies", "review");
+}
+
+export function policyLink(space, { name, active_version: active, latest_version: latest }) {
+    const open = () => openReview(space, name, active ?? latest);
+    return button(name, open, { look: "quiet small link", title: "See what this policy shows" });
 }

@@ -84,7 +84,8 @@ function decisionRow(space, review, { decided, refused }) {
     const token = tokenFor(space, review);
     const isAwaited = review.awaiting && review.awaiting_version === review.version;
     if (!isAwaited) {
-        if (["draft", "tested"].includes(review.status)) return [draftNote(review, token), askForLink(space, review)];
+        const isDraft = ["draft", "tested", "pending"].includes(review.status);
+        if (isDraft) return [draftNote(review, token), askForLink(space, review)];
         if (token) return note("This link was used already, and nothing is waiting for a decision.");
         return review.broken_reason && inline(askToEdit(space, review.policy));
     }

@@ -40,13 +40,14 @@ function fieldsOf(value, names = []) {
 }
 
 // What the request does, for somebody who reads no JSON, and below it the request itself.
-function requestPart(does, address, { method, path: where, query, body, ...more }) {
+function requestPart(does, address, request) {
+    const values = [request.query, request.body].flatMap((part) => fieldsOf(part ?? {}));
     const field = ([name, value]) => el("p", {}, name && `${name}: `, strong(textOf(value)));
     return el("div", { class: "stack" },
         el("div", { class: "titles" },
-            el("p", {}, strong(does), `: ${method} ${address}${where}`),
-            [query, body].flatMap((part) => fieldsOf(part ?? {})).map(field)),
-        codeBlock(jsonText({ method, path: where, query, body, ...more })));
+            el("p", {}, strong(does), `: ${request.method} ${address}${request.path}`),
+            values.map(field)),
+        codeBlock(jsonText(request)));
 }
 
 function operationBlock({ provider }, [operation, { ok, requests, error }]) {

@@ -120,6 +120,9 @@ TEST_F(PolicyRoad, FromTheProposalToTheQueriesOfACuriousMember) {
             EXPECT_THAT(read(sql), HasSubstr(error)) << sql;
         }
     }
+    const std::string search = "/admin/activity?search=sql_query";
+    EXPECT_NE(as_boss("GET", search)["audit"], Json::array());
+    EXPECT_EQ(as_boss("GET", search + "&only=changes")["audit"], Json::array());
     const auto audited = [&](const char* sql) {
         Store store(server.folder(), "default", kMasterKey);
         return store_reader(store)->count(sql);

@@ -98,10 +98,17 @@ RowsAhead read_ahead(const Caller& caller, db::Connection& reader, const std::st
     });
 }
 
-// Its columns have the types of the SELECT.
+// Its columns have the types of the SELECT. `CREATE TABLE AS` would give none to a column that holds numbers of one
+// table and texts of another, and a join would then take one for the other.
 void create_stored_table(db::Connection& writer, const std::string& table, const std::string& select) {
-    refusing_persisted(
-        [&] { writer.run(fmt::format("CREATE TABLE {} AS {} LIMIT 0", sql::ident(table), select_from("*", select))); });
+    refusing_persisted([&] {
+        writer.run("CREATE TEMP VIEW _tavro_computed AS " + select);
+        std::vector<std::string> columns;
+        for (const auto& [name, type, key] : sql::table_columns(writer, "_tavro_computed"))
+            columns.push_back(sql::ident(name) + (type.empty() ? "" : ' ' + sql::ident(type)));
+        writer.run("DROP VIEW temp._tavro_computed");
+        writer.run(fmt::format("CREATE TABLE {}({})", sql::ident(table), join(columns, ",")));
+    });
 }
 
 void write_ahead(const Caller& caller, RowsAhead& ahead) {

@@ -198,6 +198,7 @@ Json import_attached(Store& store, db::Connection& db, const TransferContents& c
         for (const auto& table : contents.tables) mark_beginning(db, table);
     // The triggers come last, so that the copied rows write no history.
     for (const auto& table : contents.tables) create_history_triggers(db, table);
+    keep_row_numbers(db);
     for (const auto& search : searches) resume_search(db, search);
     for (const auto& table : contents.tables) steps.settle_table(db, table);
     answer["note"] = kNote;

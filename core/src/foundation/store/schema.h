@@ -24,4 +24,8 @@ void copy_metrics(db::Connection& db);
 // without their recipes.
 void free_tables_without_recipe(db::Connection& db);
 
+// Some imported tables have no key, so the history names their rows by their numbers. A copy of the file keeps these
+// only for a table with an index. This gives such tables one without entries.
+void keep_row_numbers(db::Connection& db);
+
 }  // namespace tavro

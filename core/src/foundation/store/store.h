@@ -86,7 +86,7 @@ class Store {
     // anything to free.
     bool free_idle_memory(std::chrono::steady_clock::duration unused);
 
-    // Empties the journal once it is long. While reads overlap SQLite never can, and the journal would grow without
+    // Copies the journal, and empties it once it is long. While reads overlap SQLite never can, and it would grow without
     // end: so this holds new writes back for a moment, until those who read are done. No read waits.
     void fold_journal();
     // Has the next call empty it however short it is. Until then the workspace's file keeps the room that is free.

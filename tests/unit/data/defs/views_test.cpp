@@ -114,16 +114,31 @@ TEST_F(Views, APersistedViewAnswersLikeThePlainOne) {
     }
 }
 
+// The first table has numbers, and the second one texts.
+TEST_F(Views, APersistedViewOfNumbersAndTextsJoinsLikeThePlainOne) {
+    shop.execute("CREATE TABLE codes(code TEXT); INSERT INTO codes VALUES('1'),('01')");
+    for (const std::string name : {"plain", "stored"}) {
+        define(name, "SELECT id AS nr FROM orders UNION ALL SELECT code FROM codes", name == "stored");
+        EXPECT_EQ(shop.json_rows("SELECT code, nr FROM codes JOIN " + name + " ON nr = code"),
+                  R"([["1","1"],["01","01"]])")
+            << name;
+    }
+}
+
 // Where the columns have no type, the index of a join holds its keys as they are compared.
 TEST_F(Views, ManyRowsOfAPersistedViewAreJoinedAtOnce) {
     shop.execute(
         "CREATE TABLE many(id INTEGER PRIMARY KEY, code TEXT); INSERT INTO many(code) "
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<30000) SELECT 'c' || i FROM n");
-    define("stored", "SELECT id + 0 AS nr, lower(code) AS code FROM many", true);
+    define("stored", "SELECT id + 0 AS nr, lower(code) AS code, (1234567890123450000 + id) || '' AS digits FROM many",
+           true);
     for (const std::string condition : {"v.nr = m.id", "v.code = m.code"}) {
         const auto sql = "SELECT count(v.nr) FROM many m LEFT JOIN stored v ON " + condition;
         EXPECT_EQ(json_text(sql_guard_read({shop, ana}, sql, Json::array(), 1)["rows"]), "[[30000]]") << condition;
     }
+    shop.execute("CREATE TABLE sizes(size REAL); INSERT INTO sizes SELECT digits FROM stored LIMIT 1000");
+    EXPECT_EQ(shop.json_rows("SELECT count(digits) FROM sizes LEFT JOIN stored ON digits = size"), "[[1000]]")
+        << "each is equal to one text, and not to those that would become the same number";
 }
 
 TEST_F(Views, RefuseAndLeaveEverythingAsItWas) {

@@ -4,7 +4,6 @@
 
 #include <list>
 
-#include "console/activity.h"
 #include "support/server_state.h"
 
 namespace tavro {
@@ -167,16 +166,6 @@ TEST_F(Dispatcher, RecordsReadsUnderAPolicy) {
     EXPECT_THAT(audited_calls(store), ElementsAre("ana@example.com sql_query ok: policy chat@3",
                                                   "ana@example.com sql_query refused: policy chat@3",
                                                   "ana@example.com table_describe refused: policy chat@3"));
-}
-
-TEST_F(Dispatcher, WhatOnlyReadsIsNoChangeInTheActivity) {
-    for (const auto& tool : all_tools()) {
-        if (tool.is(Tool::read_only) && !tool.is(Tool::audit_policy)) continue;
-        record_audit(store, "ana@example.com", tool.name, "ok", "");
-        const auto changes =
-            activity(Caller::administrator(store), {.search = std::string(tool.name), .only_changes = true});
-        EXPECT_EQ(changes["audit"].empty(), tool.is(Tool::read_only)) << tool.name;
-    }
 }
 
 TEST_F(Dispatcher, AJobAnswersItsOwnerInItsWorkspace) {

@@ -162,20 +162,15 @@ Json drop_object(const Caller& caller, const std::string& name, const Drop& kind
     VisibleDefinitions visible(caller);
     // The visible definitions are listed before the drop, because those that it breaks cannot be judged afterwards.
     const auto known = known_definitions(caller.store, visible);
-    const auto broken_before = broken_policies(*store_reader(caller.store));
     auto backup = drop_after_backup(caller, visible, name, kind);
     // A copy of an earlier drop bears the name of what somebody else dropped.
     if (backup && !backup->starts_with(fmt::format("before-drop-{}-", name)) && !caller.sight().sees_everything())
         backup = backup_name_without_object(*backup);
     record_audit(caller.store, caller.person.email, kind.action, "ok", name);
-    auto failing = now_failing(caller.store, known, name);
-    if (caller.sees_everything()) {
-        for (const auto& broken : broken_policies(*store_reader(caller.store)))
-            if (std::ranges::find(broken_before, broken) == broken_before.end())
-                failing.push_back("policy:" + broken.first);
-    }
-    return {
-        {"dropped", name}, {"backup", or_null(backup)}, {"history_kept", true}, {"now_failing", std::move(failing)}};
+    return {{"dropped", name},
+            {"backup", or_null(backup)},
+            {"history_kept", true},
+            {"now_failing", now_failing(caller.store, known, name)}};
 }
 
 void check_table(const TableOwnership& entry, const std::string& name) {
@@ -284,7 +279,13 @@ void drop_view(Store& store, db::Connection& writer, const std::string& name) {
 
 Json table_drop(const Caller& caller, const std::string& name) {
     const auto drop = [](Store&, db::Connection& writer, const std::string& table) { drop_table(writer, table); };
-    return drop_object(caller, name, {"table_drop", check_table, drop, true});
+    const auto broken_before = broken_policies(*store_reader(caller.store));
+    Json answer = drop_object(caller, name, {"table_drop", check_table, drop, true});
+    if (!caller.sees_everything()) return answer;
+    for (const auto& broken : broken_policies(*store_reader(caller.store)))
+        if (std::ranges::find(broken_before, broken) == broken_before.end())
+            answer["now_failing"].push_back("policy:" + broken.first);
+    return answer;
 }
 
 Json view_drop(const Caller& caller, const std::string& name) {

@@ -183,12 +183,13 @@ Json run_under_policy(db::Connection& db, const GuardedQuery& query) {
 Json read_tables(const Caller& caller, db::Connection& db, const GuardedQuery& query) {
     Refusals reasons;
     const auto reader = with_hidden_views(db, caller.person);
-    db.set_authorizer(read_authorizer(reader, missing_source_objects(caller.store), reasons));
+    const auto allows = read_authorizer(reader, missing_source_objects(caller.store), reasons);
+    db.set_authorizer(allows);
     try {
         return run(db, query, false);
     } catch (const db::Error& error) {
         db.clear_authorizer();
-        refuse(error, sql_error_reword(db, error, reasons, {Sight::without_policy(reader)}));
+        refuse(error, sql_error_reword(db, error, reasons, {Sight::without_policy(reader), query.sql, allows}));
     }
 }
 
@@ -230,7 +231,7 @@ Json PolicyReader::read(const GuardedQuery& query) {
         return run_under_policy(*caller_.db, query);
     } catch (const db::Error& error) {
         throw_passing(*caller_.views->refusals);
-        refuse(error, policy_error_text(error, *caller_.views, query.sql));
+        refuse(error, policy_error_text(*caller_.db, error, *caller_.views, query.sql));
     }
 }
 

@@ -12,6 +12,7 @@
 #include "db/sql.h"
 #include "defs/select.h"
 #include "defs/visible_definitions.h"
+#include "guard/errors.h"
 #include "guard/read.h"
 #include "policy/effective.h"
 #include "store/dependencies.h"
@@ -95,7 +96,7 @@ Json unknown_checks(std::vector<Check>& checks, std::span<const std::string> nam
 }
 
 // One check's entry of the answer.
-Json run_check(const Caller& caller, const Check& check) {
+Json run_check(const Caller& caller, Check& check) {
     Json entry = {{"check", check.name}, {"severity", check.severity}};
     try {
         const auto violations = count_violations(caller, check.select);
@@ -106,6 +107,8 @@ Json run_check(const Caller& caller, const Check& check) {
         // One check that fails must not hide what the others find.
         entry["ok"] = false;
         entry["error"] = error.what();
+        // A run that was ended from outside has not read everything.
+        if (is_unfinished(error) && !is_beyond_limits(error)) check.covers_all = false;
     }
     return entry;
 }
@@ -124,16 +127,14 @@ Json columns_of(db::Connection& db, const std::string& select) {
     }
 }
 
-// Whether a run by the caller finds what it would for anybody: "no violations" in a part of the rows says nothing about
-// the rest. Hidden entries keep no rows back, since they refuse the whole check.
+// Whether a run by the caller finds what it would for anybody: "no violations" in the part that they see says nothing
+// about the rest.
 bool covers_all(db::Connection& db, const Sight& sight, const std::string& select) {
-    if (!sight.bound_by_policy()) return true;
+    if (sight.sees_everything()) return true;
     return std::ranges::all_of(columns_of(db, select), [&](const Json& pair) {
-        const auto table = pair.at(0).get<std::string>(), column = pair.at(1).get<std::string>();
-        const auto found = table_ownership(db, table);
-        if (found && found->kind == "view") return true;  // the tables below it are in the list too
-        const bool has_value = !column.empty() && !column.starts_with('_');
-        return sight.sees_every_row(table) && (!has_value || sees_every_value(sight, table, column));
+        const auto table = pair.at(0).get<std::string>();
+        // The tables below a view are in the list too.
+        return !sql::table_exists(db, table) || sight.reads_in_full(table, pair.at(1).text());
     });
 }
 
@@ -170,8 +171,7 @@ void store_results(const Caller& caller, const std::vector<Check>& checks, const
 bool may_know_result(const Sight& sight, std::string_view columns_read) {
     if (sight.bound_by_policy()) return false;
     return std::ranges::all_of(parse_json(columns_read).value_or(Json::array()), [&](const Json& pair) {
-        const auto table = pair.at(0).get<std::string>(), column = pair.at(1).get<std::string>();
-        return sight.sees(table, column) && !repeats_a_hidden_value(sight.person(), table, column);
+        return sight.sees_every_value(pair.at(0).text(), pair.at(1).text());
     });
 }
 
@@ -242,7 +242,7 @@ Json check_run(const Caller& caller, std::span<const std::string> names) {
     }
     Json entries = Json::array();
     auto failing_errors = unknown.size();
-    for (const auto& check : checks) {
+    for (auto& check : checks) {
         entries.push_back(run_check(caller, check));
         if (entries.back().at("ok") == false && check.severity == "error") ++failing_errors;
     }

@@ -29,8 +29,8 @@ Json check_define(const Caller& caller, const CheckRequest& check);
 // `destructive`.
 Json check_remove(const Caller& caller, const std::string& name);
 
-// Runs the named checks, or all of them, as the person. Results count for the health of the workspace unless an access
-// policy keeps a part of what the check reads from the person.
+// Runs the named checks, or all of them, as the person. What they find counts for the health of the workspace unless
+// something of what the check reads is kept from the person.
 Json check_run(const Caller& caller, std::span<const std::string> names);
 
 // A check, and what its last run over all that it reads found.

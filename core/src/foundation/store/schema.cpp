@@ -53,7 +53,7 @@ CREATE TABLE IF NOT EXISTS _tavro_audit(id INTEGER PRIMARY KEY AUTOINCREMENT, at
 CREATE TABLE IF NOT EXISTS _tavro_connectors(name TEXT PRIMARY KEY, version INTEGER, spec TEXT,
     description TEXT, updated_at TEXT DEFAULT (datetime('now')), updated_by TEXT);
 -- connectors/versions.cpp: all versions. code_authors holds {stream: [[email, agent client], ..]}
--- (connectors/code_authors.h).
+-- (definitions/code_authors.h).
 CREATE TABLE IF NOT EXISTS _tavro_connector_versions(name TEXT, version INTEGER, spec TEXT,
     saved_at TEXT DEFAULT (datetime('now')), saved_by TEXT, PRIMARY KEY(name, version));
 -- runs/run_log.cpp. status is 'running', 'ok', 'partial', 'failed' or 'cancelled'; a run whose server died stays

@@ -67,7 +67,7 @@ TEST_F(Views, APersistedViewIsNotEvenTriedOnWhatIsWithheld) {
         "INSERT INTO _tavro_tables(name, kind) VALUES('records', 'table')");
     ana.hidden = {"records.name"};
     EXPECT_EQ(refusal("tried", "SELECT date_trunc(_raw, '2024-01-01') AS day FROM records", true),
-              "persisted view refused: a view in this statement reads what is not in your rights");
+              "persisted view refused: a view in this statement reads what is not in your rights, or is broken");
 }
 
 TEST_F(Views, ChangeBetweenPlainAndPersisted) {

@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
-#include "connectors/code_authors.h"
+#include "definitions/code_authors.h"
 #include "defs/views.h"
 #include "imports/files.h"
 #include "store/schema.h"
@@ -53,7 +53,7 @@ TEST_F(BorrowedSight, AViewThatChangesWhileItsCopyWaitsForTheWriterIsJudgedAgain
     EXPECT_EQ(test::error_of([&] {
                   view_define({space, test::person({"read", "write", "schema"}, {"people.pay"})}, view);
               }),
-              "persisted view refused: a view in this statement reads what is not in your rights");
+              "persisted view refused: a view in this statement reads what is not in your rights, or is broken");
 }
 
 TEST_F(BorrowedSight, TheResultOfACheckOnAHiddenColumnStaysHidden) {

@@ -169,6 +169,7 @@ TEST_F(Dispatcher, RecordsReadsUnderAPolicy) {
 }
 
 TEST_F(Dispatcher, AJobAnswersItsOwnerInItsWorkspace) {
+    server.state.settings.default_rights = {"write"};
     server.state.registry.provision("sales", "");
     const auto job = server.state.jobs.spawn({"default", "ana@example.com"}, "nap", [](auto cancel) -> Json {
         return sleep_for(cancel, std::chrono::hours(1)) ? "slept" : "woken";

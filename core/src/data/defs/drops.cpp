@@ -13,6 +13,7 @@
 #include "db/setting.h"
 #include "db/sql.h"
 #include "defs/visible_definitions.h"
+#include "policy/review_tasks.h"
 #include "seal/closed_tables.h"
 #include "seal/seal_guard.h"
 #include "store/dependencies.h"
@@ -255,7 +256,13 @@ void drop_view(Store& store, db::Connection& writer, const std::string& name) {
 
 Json table_drop(const Caller& caller, const std::string& name) {
     const auto drop = [](Store&, db::Connection& writer, const std::string& table) { drop_table(writer, table); };
-    return drop_object(caller, name, {"table_drop", check_table, drop, true});
+    const auto broken_before = broken_policies(*store_reader(caller.store));
+    Json answer = drop_object(caller, name, {"table_drop", check_table, drop, true});
+    if (!caller.sees_everything()) return answer;
+    for (const auto& broken : broken_policies(*store_reader(caller.store)))
+        if (std::ranges::find(broken_before, broken) == broken_before.end())
+            answer["now_failing"].push_back("policy:" + broken.first);
+    return answer;
 }
 
 Json view_drop(const Caller& caller, const std::string& name) {

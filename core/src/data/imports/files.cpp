@@ -8,6 +8,7 @@
 #include "base/sha256_stream.h"
 #include "base/text.h"
 #include "db/stored_times.h"
+#include "imports/csv.h"
 #include "net/http.h"
 
 namespace tavro {
@@ -167,7 +168,9 @@ Json upload_receive(Store& store, std::string_view token, std::string_view name,
         if (db.run("UPDATE _tavro_uploads SET used=1 WHERE token_hash=? AND used=0", token_hash(token)) == 0)
             refuse_used_link();
         // Of all files that arrive at this moment, only this one is in memory as a whole.
-        save(db, sender, file, content.whole());
+        const auto bytes = content.whole();
+        require_csv_format(bytes);
+        save(db, sender, file, bytes);
     });
     return stored(store, person, file);
 }

@@ -26,8 +26,13 @@ class Alike : public testing::TestWithParam<Bound> {
     std::optional<Difference> compare(const std::vector<Call>& calls) const {
         WorkspaceCopy first(first_), second(second_);
         for (std::size_t i = 0; i < calls.size(); ++i) {
+            auto kept = first.out_of_reach(), also_kept = second.out_of_reach();
             auto one = first.answer(calls[i]), other = second.answer(calls[i]);
             if (one != other) return Difference{i, std::move(one), std::move(other)};
+            if (calls[i].target == kOwner) continue;
+            if (auto now = first.out_of_reach(); now != kept) return Difference{i, std::move(kept), std::move(now)};
+            if (auto now = second.out_of_reach(); now != also_kept)
+                return Difference{i, std::move(also_kept), std::move(now)};
         }
         return std::nullopt;
     }
@@ -67,7 +72,9 @@ TEST_P(Alike, WhatIsHiddenChangesNoAnswer) {
         if (GetParam() == Bound::by_client_policy)
             std::erase_if(calls, [](const Call& call) { return call.target.find(' ') != std::string::npos; });
         if (given.size() > 2)
-            std::erase_if(calls, [&](const Call& call) { return call.target.find(given[2]) == std::string::npos; });
+            std::erase_if(calls, [&](const Call& call) {
+                return call.target != kOwner && call.target.find(given[2]) == std::string::npos;
+            });
         const auto found = compare(calls);
         if (!found) continue;
         calls.resize(found->call + 1);

@@ -17,10 +17,10 @@ using Texts = std::vector<std::string_view>;
 
 // What "<word>" stands for in a template: any of these texts. The first one names no word, or one that soon ends.
 const std::map<std::string_view, Texts> kWords = {
-    {"table", {"people", "people",      "people", "memos",      "memos",      "orders",    "orders",  "vault",
-               "vault",  "ghost",       "leads",  "deals",      "tickets",    "cases",     "news",    "owners",
-               "sales",  "northerners", "rich",   "vault_view", "vault_kept", "memo_kept", "letters", "absent",
-               "People", "main.people", "mine",   "old",        "staff",      "bills",     "carts"}},
+    {"table", {"people", "people",      "people",      "memos",      "memos",      "orders",     "orders",    "vault",
+               "vault",  "ghost",       "leads",       "deals",      "tickets",    "cases",      "news",      "owners",
+               "sales",  "northerners", "rich",        "vault_view", "ghost_view", "vault_kept", "memo_kept", "letters",
+               "absent", "People",      "main.people", "mine",       "old",        "staff",      "bills",     "carts"}},
     {"system_table",
      {"sqlite_master", "sqlite_schema", "_tavro_history", "_tavro_tables", "_tavro_people", "_tavro_mv_vault_kept",
       "temp.people", "main.vault", "pragma_table_info('vault')", "json_each('[1,2]')", "json_tree('{\"a\":[1]}')",
@@ -251,7 +251,8 @@ const std::vector<std::pair<const char*, std::vector<const char*>>> kTemplates =
     {"POST /admin/people/hidden", {R"({"body":{"hidden":["<table>"]}})"}},
     {"GET /admin/teams", {"{}"}},
     {"POST /admin/teams/{team}/preview",
-     {R"({"team":"<team>","body":{"members":{"cy@example.com":true,"ana@example.com":false}}})"}},
+     {R"({"team":"<team>","body":{"members":{"cy@example.com":true,"ana@example.com":false}}})",
+      R"({"team":"North","body":{"members":{"bo@example.com":false}}})"}},
     {"PUT /admin/teams/{team}", {R"({"team":"<team>","body":{"members":["cy@example.com"]}})"}},
     {"PATCH /admin/teams/{team}", {R"({"team":"<team>","body":{"members":{"cy@example.com":true}}})"}},
     {"DELETE /admin/teams/{team}", {R"({"team":"Nobody"})"}},
@@ -297,6 +298,24 @@ const std::vector<std::pair<const char*, std::vector<const char*>>> kTemplates =
     {"POST /admin/mcp/disconnect", {R"({"body":{"url":"absent"}})"}},
     {"GET /admin/mcp/connections", {"{}"}},
     {"POST /admin/track", {R"({"body":{"action":"absent"}})"}},
+};
+
+// What the owner does meanwhile, each in one or several calls. Whatever the caller may see of it is the same in both
+// variants, even where it was hidden before.
+const std::vector<const char*> kChangesByOwner = {
+    R"([["sql_execute",{"sql":"UPDATE people SET pay=<<5000|5001>> WHERE id=1"}]])",
+    R"([["sql_execute",{"sql":"UPDATE tickets SET secret='<<psi|xi>>' WHERE id='1'"}]])",
+    // Rows come into view, or leave it for a while.
+    R"([["sql_execute",{"sql":"UPDATE people SET region='north', name='Bo', age=30 WHERE id=2"}]])",
+    R"([["sql_execute",{"sql":"UPDATE orders SET total=150, person_id=2 WHERE id=12"}]])",
+    R"([["sql_execute",{"sql":"UPDATE people SET region='south', name='Cleo', age=35 WHERE id=3"}],
+        ["sql_execute",{"sql":"UPDATE people SET name='<~Cleo|Clea~>', age=<~35|70~> WHERE id=3"}],
+        ["sql_execute",{"sql":"UPDATE people SET region='north', name='Cleo', age=35 WHERE id=3"}]])",
+    // Tables lose a hidden column that a view still names, or still holds.
+    R"([["table_drop",{"table":"ghost"}],["table_define",{"name":"ghost","columns":[{"name":"z"}]}]])",
+    R"([["table_drop",{"table":"staff"}],
+        ["table_define",{"name":"staff","primary_key":["id"],"columns":[{"name":"id"},{"name":"name"}]}],
+        ["table_upsert",{"table":"staff","key_columns":["id"],"rows":[{"id":"1","name":"Ida"}]}]])",
 };
 
 class Writer {
@@ -419,6 +438,8 @@ std::vector<Call> draw_calls(std::uint64_t seed) {
         for (const auto* arguments : templates) calls.push_back({target, writer.value(parse_json(arguments).value())});
     draw_from_program(writer, calls);
     for (std::size_t left = calls.size(); left > 1; --left) std::swap(calls[left - 1], calls[writer.below(left)]);
+    for (const auto* change : kChangesByOwner)
+        calls.insert(calls.begin() + writer.below(calls.size()), {kOwner, parse_json(change).value()});
     return calls;
 }
 

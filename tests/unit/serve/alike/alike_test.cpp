@@ -18,6 +18,8 @@ struct Difference {
     std::string first, second;
 };
 
+std::string told(const Call& call) { return fmt::format("  {} {}\n", call.target, json_text(call.arguments)); }
+
 class Alike : public testing::TestWithParam<Bound> {
   protected:
     const Peer public_provider_{Reply::json({{{"id", "1"}, {"name", "Rain"}}, {{"id", "2"}, {"name", "Sun"}}})};
@@ -29,12 +31,18 @@ class Alike : public testing::TestWithParam<Bound> {
             auto kept = first.out_of_reach(), also_kept = second.out_of_reach();
             auto one = first.answer(calls[i]), other = second.answer(calls[i]);
             if (one != other) return Difference{i, std::move(one), std::move(other)};
-            if (calls[i].target == kOwner) continue;
+            if (calls[i].target == kByOwner) continue;
             if (auto now = first.out_of_reach(); now != kept) return Difference{i, std::move(kept), std::move(now)};
             if (auto now = second.out_of_reach(); now != also_kept)
                 return Difference{i, std::move(also_kept), std::move(now)};
         }
         return std::nullopt;
+    }
+
+    // Once the caller has changed things, some of it may be refused: whoever is kept from a column may drop its table.
+    void expect_owner_can_change_all() const {
+        WorkspaceCopy untouched(second_);
+        for (const auto& change : changes_by_owner()) EXPECT_EQ(untouched.answer(change), "") << told(change);
     }
 
     // Leaves out every call without which the last one still shows a difference.
@@ -61,9 +69,8 @@ std::string around_difference(const std::string& text, const std::string& other)
     return text.substr(std::max<std::ptrdiff_t>(start - 200, 0), 500);
 }
 
-std::string told(const Call& call) { return fmt::format("  {} {}\n", call.target, json_text(call.arguments)); }
-
 TEST_P(Alike, WhatIsHiddenChangesNoAnswer) {
+    expect_owner_can_change_all();
     const auto given = split(env("TAVRO_ALIKE").value_or("1 1"), ' ');
     const auto seed = parse_integer(given.at(0)).value(), rounds = parse_integer(given.at(1)).value();
     for (auto round = seed; round < seed + rounds; ++round) {
@@ -73,7 +80,7 @@ TEST_P(Alike, WhatIsHiddenChangesNoAnswer) {
             std::erase_if(calls, [](const Call& call) { return call.target.find(' ') != std::string::npos; });
         if (given.size() > 2)
             std::erase_if(calls, [&](const Call& call) {
-                return call.target != kOwner && call.target.find(given[2]) == std::string::npos;
+                return call.target != kByOwner && call.target.find(given[2]) == std::string::npos;
             });
         const auto found = compare(calls);
         if (!found) continue;

@@ -311,7 +311,7 @@ const std::vector<const char*> kChangesByOwner = {
     R"([["sql_execute",{"sql":"UPDATE people SET pay=<<5000|5001>> WHERE id=1"}]])",
     R"([["sql_execute",{"sql":"UPDATE tickets SET secret='<<psi|xi>>' WHERE id='1'"}]])",
     R"([["SHARE /session",{}]])",
-    R"([["hide",{"memos.about":true}],["sql_execute",{"sql":"UPDATE memos SET about=<<3|7>>"}]])",
+    R"([["hide",{"memos.text":true}],["sql_execute",{"sql":"UPDATE memos SET text='<<Ada is ill|Bo left>>' WHERE id='a'"}]])",
     // Rows come into view, or leave it for a while.
     R"([["sql_execute",{"sql":"UPDATE people SET region='north', name='Bo', age=30 WHERE id=2"}]])",
     R"([["sql_execute",{"sql":"UPDATE orders SET total=150, person_id=2 WHERE id=12"}]])",

@@ -5,14 +5,16 @@
 #include "base/text.h"
 #include "drawn_calls.h"
 
-// Two workspaces differ only in what a caller may not see. Whatever the caller does, the same calls must be answered
-// alike in both. By hand, this plays 200 rounds from the seed 1000 on, and prints for each round that fails the calls
-// which show the difference. A third word limits them to the tools and routes whose names hold it:
+// Two workspaces differ only in what a caller may not see. Whatever the caller does while the owner goes on working,
+// the same calls must be answered alike in both, and change nothing of what is hidden. By hand, this plays 200 rounds
+// from the seed 1000 on, and prints for each round that fails the calls which show the difference. A third word limits
+// the caller to the tools and routes whose names hold it:
 //
 //   TAVRO_ALIKE="1000 200" build/unit_tests --gtest_filter='Alike*'
 namespace tavro::test {
 namespace {
 
+// Between the answers to a call, or between what is out of the caller's reach before it and after it.
 struct Difference {
     std::size_t call;  // the last one
     std::string first, second;
@@ -28,13 +30,12 @@ class Alike : public testing::TestWithParam<Bound> {
     std::optional<Difference> compare(const std::vector<Call>& calls) const {
         WorkspaceCopy first(first_), second(second_);
         for (std::size_t i = 0; i < calls.size(); ++i) {
-            auto kept = first.out_of_reach(), also_kept = second.out_of_reach();
+            const auto before = first.out_of_reach() + second.out_of_reach();
             auto one = first.answer(calls[i]), other = second.answer(calls[i]);
             if (calls[i].target == kByOwner) continue;
             if (one != other) return Difference{i, std::move(one), std::move(other)};
-            if (auto now = first.out_of_reach(); now != kept) return Difference{i, std::move(kept), std::move(now)};
-            if (auto now = second.out_of_reach(); now != also_kept)
-                return Difference{i, std::move(also_kept), std::move(now)};
+            auto after = first.out_of_reach() + second.out_of_reach();
+            if (before != after) return Difference{i, before, std::move(after)};
         }
         return std::nullopt;
     }

@@ -312,6 +312,8 @@ const std::vector<const char*> kChangesByOwner = {
     R"([["sql_execute",{"sql":"UPDATE tickets SET secret='<<psi|xi>>' WHERE id='1'"}]])",
     R"([["SHARE /session",{}]])",
     R"([["hide",{"memos.text":true}],["sql_execute",{"sql":"UPDATE memos SET text='<<Ada is ill|Bo left>>' WHERE id='a'"}]])",
+    R"([["view_refresh",{"name":"vault_kept"}],["view_refresh",{"name":"memo_kept"}],["check_run",{}],
+        ["question_record",{"name":"pay_average"}],["question_record",{"name":"memo_count"}]])",
     // Rows come into view, or leave it for a while.
     R"([["sql_execute",{"sql":"UPDATE people SET region='north', name='Bo', age=30 WHERE id=2"}]])",
     R"([["sql_execute",{"sql":"UPDATE orders SET total=150, person_id=2 WHERE id=12"}]])",

@@ -29,13 +29,15 @@ class Alike : public testing::TestWithParam<Bound> {
 
     std::optional<Difference> compare(const std::vector<Call>& calls) const {
         WorkspaceCopy first(first_), second(second_);
+        auto before = first.out_of_reach() + second.out_of_reach();
         for (std::size_t i = 0; i < calls.size(); ++i) {
-            const auto before = first.out_of_reach() + second.out_of_reach();
             auto one = first.answer(calls[i]), other = second.answer(calls[i]);
-            if (calls[i].target == kByOwner) continue;
-            if (one != other) return Difference{i, std::move(one), std::move(other)};
             auto after = first.out_of_reach() + second.out_of_reach();
-            if (before != after) return Difference{i, before, std::move(after)};
+            if (calls[i].target != kByOwner) {
+                if (one != other) return Difference{i, std::move(one), std::move(other)};
+                if (before != after) return Difference{i, std::move(before), std::move(after)};
+            }
+            before = std::move(after);
         }
         return std::nullopt;
     }

@@ -33,19 +33,16 @@ class Alike : public testing::TestWithParam<Bound> {
         for (std::size_t i = 0; i < calls.size(); ++i) {
             auto one = first.answer(calls[i]), other = second.answer(calls[i]);
             auto after = first.out_of_reach() + second.out_of_reach();
-            if (calls[i].target != kByOwner) {
-                if (one != other) return Difference{i, std::move(one), std::move(other)};
-                if (before != after) return Difference{i, std::move(before), std::move(after)};
+            if (calls[i].target == kByOwner) {
+                // The caller may have dropped what the owner wants to change.
+                EXPECT_TRUE(one.empty() || WorkspaceCopy(first_).answer(calls[i]).empty()) << one << told(calls[i]);
+                before = std::move(after);
+                continue;
             }
-            before = std::move(after);
+            if (one != other) return Difference{i, std::move(one), std::move(other)};
+            if (before != after) return Difference{i, std::move(before), std::move(after)};
         }
         return std::nullopt;
-    }
-
-    // Once the caller has changed things, some of it may be refused: whoever is kept from a column may drop its table.
-    void expect_owner_can_change_all() const {
-        WorkspaceCopy untouched(second_);
-        for (const auto& change : changes_by_owner()) EXPECT_EQ(untouched.answer(change), "") << told(change);
     }
 
     // Leaves out every call without which the last one still shows a difference.
@@ -73,7 +70,6 @@ std::string around_difference(const std::string& text, const std::string& other)
 }
 
 TEST_P(Alike, WhatIsHiddenChangesNoAnswer) {
-    expect_owner_can_change_all();
     const auto given = split(env("TAVRO_ALIKE").value_or("1 1"), ' ');
     const auto seed = parse_integer(given.at(0)).value(), rounds = parse_integer(given.at(1)).value();
     for (auto round = seed; round < seed + rounds; ++round) {

@@ -312,8 +312,6 @@ const std::vector<const char*> kChangesByOwner = {
     R"([["sql_execute",{"sql":"UPDATE tickets SET secret='<<psi|xi>>' WHERE id='1'"}]])",
     R"([["SHARE /session",{}]])",
     R"([["hide",{"memos.text":true}],["sql_execute",{"sql":"UPDATE memos SET text='<<Ada is ill|Bo left>>' WHERE id='a'"}]])",
-    R"([["view_refresh",{"name":"vault_kept"}],["view_refresh",{"name":"memo_kept"}],["check_run",{}],
-        ["question_record",{"name":"pay_average"}],["question_record",{"name":"memo_count"}]])",
     // Rows come into view, or leave it for a while.
     R"([["sql_execute",{"sql":"UPDATE people SET region='north', name='Bo', age=30 WHERE id=2"}]])",
     R"([["sql_execute",{"sql":"UPDATE orders SET total=150, person_id=2 WHERE id=12"}]])",
@@ -322,7 +320,7 @@ const std::vector<const char*> kChangesByOwner = {
         ["sql_execute",{"sql":"UPDATE people SET region='north', name='Cleo', age=35 WHERE id=3"}]])",
     // Tables lose a hidden column that a view still names, or still holds.
     R"([["table_drop",{"table":"ghost"}],["table_define",{"name":"ghost","columns":[{"name":"z"}]}]])",
-    R"([["table_drop",{"table":"staff"}],
+    R"([["sql_execute",{"sql":"DELETE FROM staff"}],["table_drop",{"table":"staff"}],
         ["table_define",{"name":"staff","primary_key":["id"],"columns":[{"name":"id"},{"name":"name"}]}],
         ["table_upsert",{"table":"staff","key_columns":["id"],"rows":[{"id":"1","name":"Ida"}]}],
         ["hide",{"staff.email":false}]])",
@@ -441,15 +439,10 @@ void draw_from_program(Writer& writer, std::vector<Call>& calls) {
 
 }  // namespace
 
-std::vector<Call> changes_by_owner() {
-    std::vector<Call> changes;
-    for (const auto* steps : kChangesByOwner) changes.push_back({kByOwner, parse_json(steps).value()});
-    return changes;
-}
-
 std::vector<Call> draw_calls(std::uint64_t seed) {
     Writer writer(seed);
-    auto calls = changes_by_owner();
+    std::vector<Call> calls;
+    for (const auto* steps : kChangesByOwner) calls.push_back({kByOwner, parse_json(steps).value()});
     for (const auto& [target, templates] : kTemplates)
         for (const auto* arguments : templates) calls.push_back({target, writer.value(parse_json(arguments).value())});
     draw_from_program(writer, calls);

@@ -19,6 +19,7 @@ struct Call {
     std::string target;
     Json arguments;
 };
+
 // The target of what the owner of the workspace does meanwhile. The arguments then are [[tool, arguments], ...], whose
 // texts may have variants.
 inline constexpr const char* kByOwner = "owner";

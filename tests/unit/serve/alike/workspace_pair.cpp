@@ -136,10 +136,10 @@ constexpr const char* kClientPolicy = R"({"unlisted_tables":"hide","tables":{
     "leads":{"columns":{"secret":"hide"}},"tickets":{"columns":{"secret":{"mask":"redact_known"}}},
     "memos":{"columns":{}},"news":{"columns":{}},"letters":{"columns":{}}}})";
 
-const std::vector<std::string> kHidden = {"vault",          "ghost",          "spectre",      "old_one",
-                                          "old_two",        "deals",          "cases",        "owners",
-                                          "people.pay",     "people.bonus",   "leads.secret", "orders.note",
-                                          "tickets.secret", "sales.customer", "staff.email",  "bills.secret"};
+const std::vector<std::string> kHidden = {
+    "vault",       "guests",         "ghost",          "spectre",     "old_one",      "old_two",
+    "deals",       "cases",          "owners",         "people.pay",  "people.bonus", "leads.secret",
+    "orders.note", "tickets.secret", "sales.customer", "staff.email", "bills.secret"};
 
 std::string chosen(std::string text, const char* open, const char* close, bool second) {
     for (std::size_t start; (start = text.find(open)) != text.npos;) {

@@ -213,7 +213,7 @@ TEST_F(BorrowedSight, WhatAnEarlierBuildCopiedOrImportedIsHiddenToo) {
     boss("import_run", R"({"file":"pay.csv","table":"vault","key_columns":["id"],"dry_run":false})");
     with_writer(store, "system", [](db::Connection& db) {
         db.batch(
-            "DELETE FROM _tavro_deps WHERE depends_on='_tavro_history' OR object='third';"
+            "UPDATE _tavro_matviews SET versions=NULL; UPDATE _tavro_form_steps SET taken_at=NULL WHERE number=44;"
             "ALTER TABLE _tavro_imports DROP COLUMN table_name; DELETE FROM _tavro_form_steps WHERE number=6");
     });
     update_schema(WriterLock(store, "system").db());

@@ -150,35 +150,32 @@ TEST_F(BorrowedSight, AMemberChangesNoTableThatTheirPolicyReads) {
     EXPECT_EQ(ana("connector_define", connector), refusal);
 }
 
-TEST_F(BorrowedSight, NobodyDecidesWhichRowsOthersSeeOfATableThatTheyDoNotSeeWhole) {
+TEST_F(BorrowedSight, NobodyDecidesWhoSeesATableThatTheyDoNotSeeWhole) {
     boss("table_define", R"({"name":"assigned","primary_key":["id"],"columns":[{"name":"id"}]})");
     const auto connector = R"({"name":"mine","spec":{"base_url":"https://203.0.113.7","streams":[{"name":"s",
         "target_table":"filled","key_columns":["id"],"mapping":{"id":"id"},"code":"function run(ctx) {}"}]}})";
-    const auto run = [&](bool dry) {
+    const auto run = [&](const char* dry) {
         return told_to("boss@example.com", "connector_run",
                        fmt::format(R"({{"connector":"mine","stream":"s","dry_run":{}}})", dry));
     };
     hide({"vault.pay"});
     EXPECT_THAT(ana("connector_define", connector), StartsWith("{"));
-    EXPECT_THAT(run(true) + run(false), Not(HasSubstr("decides who sees")));
+    EXPECT_THAT(run("true"), StartsWith("{"));
     // Ana is in no team that this binds.
-    policy("s", "team", "South", R"({"tables":{"vault":{"columns":{"pay":"allow"},
-        "rows":"id IN (SELECT id FROM main.assigned) OR id IN (SELECT id FROM main.filled)"
-}
-}
-})");
+    policy("s", "team", "South", R"j({"tables":{"vault":{"columns":{"pay":"allow"},
+        "rows":"id IN (SELECT id FROM main.assigned) OR id IN (SELECT id FROM main.filled)"}}})j");
 
     const auto write = R"({"table":"assigned","key_columns":["id"],"rows":[{"id":"2"}]})";
-const auto refusal = HasSubstr("decides who sees what is kept from you: somebody who sees that writes it");
-EXPECT_THAT(ana("table_upsert", write), refusal);
-EXPECT_THAT(ana("table_drop", R"({"table":"assigned"})"), refusal);
-EXPECT_THAT(run(false), refusal) << "her code would decide, whoever runs it";
-hide({"people.pay"});
-EXPECT_THAT(ana("table_upsert", write), StartsWith("{")) << "she sees all of the vault";
-EXPECT_THAT(run(false), StartsWith("{"));
-hide({});
-show_north();
-EXPECT_THAT(ana("sql_execute", R"({"sql":"INSERT INTO assigned(id) VALUES('3') "})"), StartsWith("refused: "));
+    const auto refusal = HasSubstr("decides who sees what is kept from you: somebody who sees that writes it");
+    EXPECT_THAT(ana("table_upsert", write), refusal);
+    EXPECT_THAT(ana("table_drop", R"({"table":"assigned"})"), refusal);
+    EXPECT_THAT(run("false"), refusal) << "her code would decide, whoever runs it";
+    hide({"people.pay"});
+    EXPECT_THAT(ana("table_upsert", write), StartsWith("{")) << "she sees all of the vault";
+    EXPECT_THAT(run("false"), StartsWith("{"));
+    hide({});
+    policy("p", "team", "North", R"({"tables":{"assigned":{"columns":{"id":"allow"}}}})");
+    EXPECT_THAT(ana("sql_execute", R"({"sql":"INSERT INTO assigned(id) VALUES('3') "})"), refusal);
 }
 
 TEST_F(BorrowedSight, CopiesOfTheCatalogueAndOfHiddenCopiesAreHidden) {

@@ -260,13 +260,11 @@ EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::ve
 std::set<std::string> deciding_tables(Store& store, const std::function<bool(const std::string& table)>& is_asked) {
     std::set<std::string> names;
     auto db = store_reader(store);
-    for (auto& row :
-         db->query("SELECT p.principal, v.spec FROM _tavro_policies p JOIN _tavro_policy_versions v"
-                   " ON v.name=p.name AND v.version=p.active_version WHERE p.kind='team' AND p.retired=0")) {
-        const auto stored = parse_json(row.view(1)).value_or(nullptr);
-        const auto spec = parse_policy_spec(PolicyKind::team, stored, script_masks(store)).spec;
+    for (const auto& policy : binding_policies(*db, {}, {.teams = db->texts("SELECT name FROM _tavro_teams")})) {
+        const auto stored = parse_json(policy.spec).value_or(nullptr);
+        const auto spec = parse_policy_spec(policy.kind, stored, script_masks(store)).spec;
         for (const auto& [table, rule] : spec.tables)
-            if (is_asked(table)) names.merge(tables_read(spec, rule, row.view(0)));
+            if (is_asked(table)) names.merge(tables_read(spec, rule, policy.principal));
     }
     return names;
 }

@@ -413,6 +413,16 @@ TEST_F(SessionsOfAHiddenSite, ServeNoConnectorWhoseAuthorDoesNotSeeItWhole) {
     EXPECT_TRUE(secrets("vault").contains("session_cookies"));
 }
 
+TEST_F(SessionsOfAHiddenSite, AreThoseOfARemoteServersSiteToo) {
+    Json spec = connector_spec(provider.url(), R"({"secrets":null,"auth":{"kind":"none"}})");
+    spec.update({{"base_url", nullptr}, {"mcp_url", provider.url("/mcp")}});
+    spec["streams"][0] = stream_spec("vault");
+    ASSERT_TRUE(call("connector_define", {{"name", "remote"}, {"spec", spec}}).is_object());
+    add(bob, "own");
+    share();
+    EXPECT_TRUE(secrets("own").empty());
+}
+
 TEST_F(SessionLanes, AStopStoresTheSharesThatStillWait) {
     live.hub.shared_sessions.add(caller, {store.workspace(), "127.0.0.1", "{}", "{}"});
     state.stop.raise();

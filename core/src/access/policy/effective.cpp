@@ -260,7 +260,8 @@ EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::ve
 std::set<std::string> deciding_tables(Store& store, const std::function<bool(const std::string& table)>& is_asked) {
     std::set<std::string> names;
     auto db = store_reader(store);
-    for (const auto& policy : binding_policies(*db, {}, {.teams = db->texts("SELECT name FROM _tavro_teams")})) {
+    for (const auto& policy :
+         binding_policies(*db, {}, {.teams = db->texts("SELECT principal FROM _tavro_policies")})) {
         const auto stored = parse_json(policy.spec).value_or(nullptr);
         const auto spec = parse_policy_spec(policy.kind, stored, script_masks(store)).spec;
         for (const auto& [table, rule] : spec.tables)

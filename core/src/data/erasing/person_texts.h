@@ -1,9 +1,14 @@
 #pragma once
 
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
+
+namespace re2 {
+class RE2;
+}
 
 namespace tavro {
 
@@ -33,6 +38,8 @@ class PersonTexts {
     static bool is_cut_in(const Text& text, std::string_view value);
 
     std::vector<Text> texts_;
+    // Finds what may be one of them in another encoding than UTF-8. To read a file in each of those takes long.
+    std::shared_ptr<const re2::RE2> in_other_encodings_;
 };
 
 }  // namespace tavro

@@ -73,7 +73,7 @@ bool leaves_mark_open(const NumberSigns& numbers) {
 
 std::string encoding_question(const CsvFile& csv) {
     return fmt::format(
-        "{} if it gives the right words: {}. If not, another one, such as windows-1252, windows-1250 (Polish), "
+        "{} if it gives the right words: {}. If not, another one, such as windows-1250 (Polish), "
         "windows-1251 (Russian), gb18030 (Chinese), shift_jis (Japanese), ibm850 or macintosh (older programs); utf-8 where "
         "only some letters are damaged",
         csv.encoding, csv.assumed_words);

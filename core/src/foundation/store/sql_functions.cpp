@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstring>
+#include <map>
 
 #include "base/ascii.h"
 #include "base/crypto.h"
@@ -233,37 +234,41 @@ std::string only_digits(std::string text) {
 struct Numbering {
     std::string_view prefix;
     std::size_t least = 0, most = 0;  // both 0 where a number without the prefix may lack its area
-    std::string_view codes;           // with a blank on both sides of each
+    std::string_view codes;
 };
 
 constexpr Numbering kNumberings[] = {
-    {"1", 10, 10, " 1 "},
-    {"8", 10, 10, " 7 "},
-    {"06", 8, 9, " 36 "},
-    {"80", 9, 9, " 375 "},
-    {"", 8, 10, " 39 225 229 241 242 378 "},  // a 0 belongs to these
-    {"0", 7, 7, " 238 239 248 269 297 501 592 673 679 960 "},
-    {"0", 7, 8, " 230 372 507 961 "},
-    {"0", 7, 9, " 354 423 "},
+    {"1", 10, 10, "1"},
+    {"8", 10, 10, "7"},
+    {"06", 8, 9, "36"},
+    {"80", 9, 9, "375"},
+    {"", 8, 10, "39 225 229 241 242 378"},  // a 0 belongs to these
+    {"0", 7, 7, "238 239 248 269 297 501 592 673 679 960"},
+    {"0", 7, 8, "230 372 507 961"},
+    {"0", 7, 9, "354 423"},
     {"0", 8, 8,
-     " 45 47 65 216 222 223 226 227 228 232 235 236 253 257 266 268 350 356 357 370 371 373 374 382 386 389 502 503 504 "
-     "505 506 509 591 598 852 853 965 968 973 974 "},
-    {"0", 8, 9, " 32 51 66 213 224 258 355 377 385 387 593 855 962 963 970 971 972 "},
+     "45 47 65 216 222 223 226 227 228 232 235 236 253 257 266 268 350 356 357 370 371 373 374 382 386 389 502 503 504 "
+     "505 506 509 591 598 852 853 965 968 973 974"},
+    {"0", 8, 9, "32 51 66 213 224 258 355 377 385 387 593 855 962 963 970 971 972"},
     {"0", 9, 9,
-     " 27 33 34 40 41 48 56 61 93 94 211 212 218 221 237 240 244 249 250 251 255 256 260 261 262 351 380 420 421 590 "
-     "594 596 966 992 994 995 996 998 "},
-    {"0", 9, 10, " 44 81 84 92 "},
-    {"0", 10, 10, " 30 52 54 57 58 90 91 "},
-    {"0", 10, 11, " 55 86 "},
+     "27 33 34 40 41 48 56 61 93 94 211 212 218 221 237 240 244 249 250 251 255 256 260 261 262 351 380 420 421 590 "
+     "594 596 966 992 994 995 996 998"},
+    {"0", 9, 10, "44 81 84 92"},
+    {"0", 10, 10, "30 52 54 57 58 90 91"},
+    {"0", 10, 11, "55 86"},
     {"0", 0, 0,
-     " 20 31 43 46 49 53 60 62 63 64 82 95 98 231 233 234 243 252 254 263 264 265 291 353 358 359 381 383 508 595 686 "
-     "850 880 886 964 967 976 977 "}};
+     "20 31 43 46 49 53 60 62 63 64 82 95 98 231 233 234 243 252 254 263 264 265 291 353 358 359 381 383 508 595 686 "
+     "850 880 886 964 967 976 977"}};
 
-const Numbering* numbering_of(std::string_view code) {
-    const auto listed = fmt::format(" {} ", code);
-    for (const auto& country : kNumberings)
-        if (country.codes.find(listed) != listed.npos) return &country;
-    return nullptr;
+const Numbering* numbering_of(const std::string& code) {
+    static const auto countries = [] {
+        std::map<std::string, const Numbering*> found;
+        for (const auto& country : kNumberings)
+            for (const auto& its_code : split(country.codes, ' ')) found[its_code] = &country;
+        return found;
+    }();
+    const auto country = countries.find(code);
+    return country == countries.end() ? nullptr : country->second;
 }
 
 // The digits that follow the country's code; none where people there do not write a whole number like this.

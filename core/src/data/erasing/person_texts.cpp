@@ -170,40 +170,44 @@ bool passes_in_some_layer(std::string_view value, const Test& test) {
     return false;
 }
 
-// The bytes of the text in that encoding, in whatever capitals and with any white space, as a regular expression. Empty
-// where the encoding lacks one of its letters.
+// The bytes with which the text begins in that encoding, in whatever capitals and with any white space, as a regular
+// expression. Empty where the encoding lacks one of its letters.
 std::string byte_pattern(std::string_view text, const char* encoding) {
     std::string pattern;
     while (!text.empty()) {
         const std::string letter(first_chars(text, 1));
         text.remove_prefix(letter.size());
-        const bool is_blank = trim(letter).empty();
-        std::vector<std::string> forms;
-        for (const auto& form : is_blank ? std::vector<std::string>{" ", "\t", "\r", "\n", "\u00a0"}
-                                         : std::vector{letter, lower(letter), upper(letter)})
-            if (const auto bytes = bytes_in_charset(form, encoding)) forms.push_back(RE2::QuoteMeta(*bytes));
-        if (forms.empty()) return {};
-        pattern += fmt::format("(?:{})+", join(forms, "|"));
+        std::vector<std::string> forms{letter, lower(letter), upper(letter)};
+        if (is_blank(letter)) forms = {" ", "\t", "\r", "\n", "\u00a0"};
+        std::vector<std::string> choices;
+        for (const auto& form : forms)
+            if (const auto bytes = bytes_in_charset(form, encoding)) choices.push_back(RE2::QuoteMeta(*bytes));
+        if (choices.empty()) return {};
+        pattern += fmt::format("(?:{})+", join(choices, "|"));
     }
     return pattern;
+}
+
+std::shared_ptr<const RE2> bytes_in_other_encodings(std::string_view text) {
+    constexpr std::size_t kTellingLetters = 20;
+    std::vector<std::string> patterns;
+    for (const auto* encoding : kEncodings)
+        if (auto pattern = byte_pattern(first_chars(text, kTellingLetters), encoding); !pattern.empty())
+            patterns.push_back(std::move(pattern));
+    return std::make_shared<const RE2>(join(patterns, "|"), RE2::Latin1);
 }
 
 }  // namespace
 
 PersonTexts::PersonTexts(std::span<const std::string> texts) {
-    std::vector<std::string> patterns;
     for (const auto& given : texts) {
         auto letters = comparable(trim(given));
         const auto says_something = replace_symbols(letters, "");
         if (!valid_utf8(given) || char_count(says_something) < kLeastLetters)
             throw Error(fmt::format("'{}' names nobody: give two letters or digits at least", clean_utf8(given)));
         const bool is_address = letters.find(' ') == letters.npos && letters.find_first_of("@.") != letters.npos;
-        texts_.push_back({std::move(letters), is_address});
-        for (const auto* encoding : kEncodings)
-            if (auto pattern = byte_pattern(trim(given), encoding); !pattern.empty())
-                patterns.push_back(std::move(pattern));
+        texts_.push_back({std::move(letters), is_address, bytes_in_other_encodings(trim(given))});
     }
-    in_other_encodings_ = std::make_shared<const RE2>(join(patterns, "|"), RE2::Latin1);
 }
 
 bool PersonTexts::begins_whole(const Text& text, std::string_view value, std::size_t at) {
@@ -241,8 +245,8 @@ bool PersonTexts::are_in(std::string_view value) const {
 
 bool PersonTexts::are_in_bytes(std::string_view bytes) const {
     if (are_in(text_in_charset(std::string(bytes), ""))) return true;
-    const bool is_utf8 = valid_utf8(bytes) && bytes.find('\0') == bytes.npos;
-    return !is_utf8 && RE2::PartialMatch(bytes, *in_other_encodings_) &&
+    if (valid_utf8(bytes) && bytes.find('\0') == bytes.npos) return false;
+    return std::ranges::any_of(texts_, [&](const auto& text) { return RE2::PartialMatch(bytes, *text.bytes); }) &&
            std::ranges::any_of(kEncodings,
                                [&](const char* name) { return are_in(text_in_charset(std::string(bytes), name)); });
 }

@@ -31,6 +31,8 @@ class PersonTexts {
     struct Text {
         std::string letters;
         bool is_address;  // or another name without blanks, in which dots and hyphens join what they stand between
+        // Finds what may be the text in another encoding than UTF-8, since to read a file in each of those takes long.
+        std::shared_ptr<const re2::RE2> bytes;
     };
     static bool begins_whole(const Text& text, std::string_view value, std::size_t at);
     static bool ends_whole(const Text& text, std::string_view value, std::size_t end);
@@ -38,8 +40,6 @@ class PersonTexts {
     static bool is_cut_in(const Text& text, std::string_view value);
 
     std::vector<Text> texts_;
-    // Finds what may be one of them in another encoding than UTF-8. To read a file in each of those takes long.
-    std::shared_ptr<const re2::RE2> in_other_encodings_;
 };
 
 }  // namespace tavro

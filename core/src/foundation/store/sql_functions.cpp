@@ -280,8 +280,8 @@ std::string_view behind_code(std::string_view number, const Numbering& country) 
     return country.most == 0 || is_whole() ? number : std::string_view();
 }
 
-// The text's first number, as "+" and digits. It ends at the first word or bracket behind it, and an ending that stands
-// for another number ("12 34 56/57") is left out.
+// The text's first number, as digits behind a "+" if it names its country. It ends at the first word or bracket behind
+// it, and an ending that stands for another number ("12 34 56/57") is left out.
 std::string first_number(std::string_view text) {
     constexpr std::size_t kLongestCode = 5, kLongestEnding = 2;  // "00971 (0)"
     const auto signs = replace_symbols(text, "", "+,;:#&*=/(");
@@ -291,32 +291,42 @@ std::string first_number(std::string_view text) {
     auto number = replace_all(std::string_view(signs).substr(start, end - start), "(", "");
     if (const auto slash = number.rfind('/'); slash != number.npos && number.size() - slash <= kLongestEnding + 1)
         number.resize(slash);
-    return replace_all(number, "/", "");
+    number = replace_all(number, "/", "");
+    return number.starts_with("00") ? number.replace(0, 2, "+") : number;
+}
+
+// The rest of a number that names its country. It stands as it is, unless it begins with a 0 that may have to fall
+// away.
+std::string_view behind_named_code(std::string_view digits, const Numbering* country, bool has_optional_zero) {
+    const auto known = country ? behind_code(digits, *country) : std::string_view();
+    if (!known.empty()) return known;
+    const bool keeps_zero = country && country->prefix.empty() && !has_optional_zero;
+    return digits.starts_with('0') && !keeps_zero ? std::string_view() : digits;
+}
+
+// The same for a number from within a country. Some people write its code without a "+".
+std::string_view behind_given_code(std::string_view digits, const Numbering* country, std::string_view code) {
+    const auto known = country ? behind_code(digits, *country) : std::string_view();
+    if (!known.empty() || !country || !digits.starts_with(code)) return known;
+    return behind_code(digits.substr(code.size()), *country);
 }
 
 void phone_norm(Call& call) {
     const auto text = text_argument(call, 0);
     if (!text) return call.result(nullptr);
-    std::string number = first_number(*text);
-    if (number.starts_with("00")) number.replace(0, 2, "+");
+    const std::string number = first_number(*text);
     std::string code;
-    std::string_view digits = number;
-    const bool names_country = number.starts_with('+');
-    if (names_country) {
+    std::string_view rest;
+    if (number.starts_with('+')) {
         // No country's code begins with another one.
         for (std::size_t size = 1; size <= 3 && !numbering_of(code); ++size) code = number.substr(1, size);
-        digits.remove_prefix(1 + code.size());
+        rest = behind_named_code(std::string_view(number).substr(1 + code.size()), numbering_of(code),
+                                 text->find("(0)") != text->npos);
     } else {
         code = only_digits(text_argument(call, 1).value_or("33"));
         code.erase(0, code.find_first_not_of('0'));  // "0043" is "+43"
+        rest = behind_given_code(number, numbering_of(code), code);
     }
-
-    const auto* country = numbering_of(code);
-    auto rest = country ? behind_code(digits, *country) : std::string_view();
-    const bool is_plain =
-        !digits.starts_with('0') || (country && country->prefix.empty() && text->find("(0)") == text->npos);
-    if (rest.empty() && names_country && is_plain) rest = digits;
-    if (rest.empty() && country && digits.starts_with(code)) rest = behind_code(digits.substr(code.size()), *country);
     const auto length = code.size() + rest.size();
     if (rest.empty() || code.starts_with('0') || length < 8 || length > 15) return call.result(nullptr);
     call.result(fmt::format("+{}{}", code, rest));

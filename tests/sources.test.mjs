@@ -21,7 +21,6 @@ const ABOUT_ONE_ALONE = {
     "data/defs/visible_definitions.cpp": "it gives both kinds their reader",
     "data/defs/visible_definitions.h": "it gives both kinds their reader",
     "data/govern/leak_probes.cpp": "it tries a policy",
-    "data/govern/sight_changes.cpp": "it compares policies, by views that leave out what is hidden besides",
     "data/imports/files.cpp": "a policy does not cover the text of files",
     "data/imports/recipes.cpp": "a policy does not cover the text of files",
     "data/meaning/tools.cpp": "the guarded read words what a hidden entry refuses",

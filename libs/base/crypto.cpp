@@ -5,6 +5,7 @@
 #include <openssl/hmac.h>
 #include <openssl/rand.h>
 
+#include <bit>
 #include <climits>
 #include <memory>
 
@@ -17,29 +18,35 @@ namespace {
 
 constexpr std::string_view kBase64 = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 constexpr std::string_view kBase64Url = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
+constexpr std::string_view kBase32 = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
 
-std::string to_sixes(std::string_view bytes, std::string_view alphabet) {
+// How many bits a letter stands for.
+unsigned width_of(std::string_view alphabet) { return static_cast<unsigned>(std::countr_zero(alphabet.size())); }
+
+std::string in_letters(std::string_view bytes, std::string_view alphabet) {
+    const auto width = width_of(alphabet);
     std::string text;
     unsigned held = 0, bits = 0;
     for (const unsigned char byte : bytes) {
         held = held << 8 | byte;
-        for (bits += 8; bits >= 6; bits -= 6) text += alphabet[held >> (bits - 6) & 63];
+        for (bits += 8; bits >= width; bits -= width) text += alphabet[(held >> (bits - width)) % alphabet.size()];
     }
-    if (bits > 0) text += alphabet[held << (6 - bits) & 63];
+    if (bits > 0) text += alphabet[(held << (width - bits)) % alphabet.size()];
     return text;
 }
 
-std::optional<std::string> from_sixes(std::string_view text, std::string_view alphabet) {
+std::optional<std::string> from_letters(std::string_view text, std::string_view alphabet) {
+    const auto width = width_of(alphabet);
     std::string bytes;
     unsigned held = 0, bits = 0;
     for (const char c : text) {
         const auto value = alphabet.find(c);
         if (value == alphabet.npos) return std::nullopt;
-        held = held << 6 | static_cast<unsigned>(value);
-        if ((bits += 6) >= 8) bytes += static_cast<char>(held >> (bits -= 8));
+        held = held << width | static_cast<unsigned>(value);
+        if ((bits += width) >= 8) bytes += static_cast<char>(held >> (bits -= 8));
     }
-    // The bits that fill the last character are zero, so that one value has one text.
-    if (bits == 6 || (held & ((1u << bits) - 1)) != 0) return std::nullopt;
+    // The bits that fill the last letter are zero, so that one value has one text.
+    if (bits >= width || (held & ((1u << bits) - 1)) != 0) return std::nullopt;
     return bytes;
 }
 
@@ -128,19 +135,23 @@ std::optional<std::string> unhex(std::string_view text) {
 }
 
 std::string base64(std::string_view bytes) {
-    auto text = to_sixes(bytes, kBase64);
+    auto text = in_letters(bytes, kBase64);
     text.append((4 - text.size() % 4) % 4, '=');
     return text;
 }
 
 std::optional<std::string> unbase64(std::string_view text) {
     if (text.size() % 4 == 0 && text.ends_with('=')) text.remove_suffix(text.ends_with("==") ? 2 : 1);
-    return from_sixes(text, kBase64);
+    return from_letters(text, kBase64);
 }
 
-std::string base64url(std::string_view bytes) { return to_sixes(bytes, kBase64Url); }
+std::string base64url(std::string_view bytes) { return in_letters(bytes, kBase64Url); }
 
-std::optional<std::string> unbase64url(std::string_view text) { return from_sixes(text, kBase64Url); }
+std::optional<std::string> unbase64url(std::string_view text) { return from_letters(text, kBase64Url); }
+
+std::string base32(std::string_view bytes) { return in_letters(bytes, kBase32); }
+
+std::optional<std::string> unbase32(std::string_view text) { return from_letters(text, kBase32); }
 
 std::string aes_gcm_seal(const GcmParameters& parameters, std::string_view plain) {
     std::string tag(kGcmTag, '\0');

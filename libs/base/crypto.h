@@ -32,6 +32,9 @@ std::optional<std::string> unbase64(std::string_view text);
 // Without padding. Reading is strict: it takes exactly the text that writing gives.
 std::string base64url(std::string_view bytes);
 std::optional<std::string> unbase64url(std::string_view text);
+// The same in upper case: RFC 4648.
+std::string base32(std::string_view bytes);
+std::optional<std::string> unbase32(std::string_view text);
 
 // AES-256-GCM. The key has 32 bytes and the nonce 12; a nonce must never be used twice with one key.
 struct GcmParameters {

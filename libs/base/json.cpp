@@ -5,12 +5,11 @@
 #include <boost/json/src.hpp>
 #include <charconv>
 #include <cmath>
-#include <cstring>
 #include <limits>
+#include <map>
 #include <ostream>
 #include <stdexcept>
 
-#include "base/crypto.h"
 #include "base/real_text.h"
 #include "base/text.h"
 
@@ -19,27 +18,6 @@ namespace tavro {
 namespace {
 
 const Json kNull;
-
-// A hash that nobody can foresee: the name's bytes are the digits of a number to a base that each process draws for
-// itself, of which the remainder by a prime is left. Were it known, a stranger's message of 2 MB could give 90,000
-// members one hash, and finding their places would take a minute.
-std::uint64_t hash_of(std::string_view name) {
-    __extension__ using Wide = unsigned __int128;
-    constexpr std::uint64_t kPrime = (std::uint64_t{1} << 61) - 1;
-    constexpr std::size_t kDigit = 7;
-    static const auto base = [] {
-        std::uint64_t drawn = 0;
-        std::memcpy(&drawn, random_bytes(sizeof(drawn)).data(), sizeof(drawn));
-        return drawn % kPrime;
-    }();
-    std::uint64_t hash = name.size();
-    for (std::size_t i = 0; i < name.size(); i += kDigit) {
-        std::uint64_t digit = 0;
-        std::memcpy(&digit, name.data() + i, std::min(kDigit, name.size() - i));
-        hash = static_cast<std::uint64_t>(Wide{hash + digit} * base % kPrime);
-    }
-    return hash;
-}
 
 std::string shortened(const Json& value) { return abridged(json_text(value), 100); }
 
@@ -57,87 +35,45 @@ double nearest_double(std::string_view digits) {
     return digits.starts_with('-') ? -number : number;
 }
 
-// False when it is not sure. For a few members.
 bool have_different_names(const CompactVector<JsonMember>& members) {
-    std::uint64_t seen = 0;
-    for (std::size_t i = 0; i < members.size(); ++i) {
-        // Most names differ from all others in their length and their last letter.
-        const auto& name = members[i].key();
-        const auto mark = std::uint64_t{1}
-                          << ((name.size() * 7 + (name.empty() ? 0 : static_cast<unsigned char>(name.back()))) % 64);
-        if ((seen & mark) != 0) {
-            for (std::size_t k = 0; k < i; ++k)
-                if (members[k].key() == name) return false;
-        }
-        seen |= mark;
-    }
+    for (std::size_t i = 0; i < members.size(); ++i)
+        for (std::size_t k = 0; k < i; ++k)
+            if (members[k].key() == members[i].key()) return false;
     return true;
 }
 
 }  // namespace
 
-// The members of an object that has, or had, more than a few. A table leads from each name to its place.
+// The members of an object that has, or had, more than a few, with the place of each name.
 struct Json::ManyMembers {
     static constexpr std::size_t kFew = 32;
 
-    // Takes the members over only once there is memory for the table.
     explicit ManyMembers(CompactVector<JsonMember>&& members) {
+        for (std::size_t i = 0; i < members.size(); ++i) places.emplace(members[i].key(), i);
         list = std::move(members);
-        fill_table();
     }
 
     // The end of the list when there is none.
     std::size_t find(std::string_view name) const {
-        const auto place = places_[slot_of(name)];
-        return place == kFree ? list.size() : place;
+        const auto found = places.find(name);
+        return found == places.end() ? list.size() : found->second;
     }
 
     // Adds a missing member.
     Json& add(std::string_view name) {
-        if (places_.size() < 2 * (list.size() + 1)) {
-            places_.resize(4 * places_.size());
-            fill_table();
-        }
-        // The name may be the text of a member, which is about to move.
-        auto& place = places_[slot_of(name)];
-        auto& added = list.emplace_back(std::string(name), nullptr);
-        place = static_cast<std::uint32_t>(list.size() - 1);
-        return added.value();
+        places.emplace(name, list.size());
+        return list.emplace_back(std::string(name), nullptr).value();
     }
 
     void erase(const JsonMember* member) {
-        const auto place = static_cast<std::uint32_t>(member - list.begin());
-        auto slot = slot_of(member->key());
+        const auto removed = static_cast<std::size_t>(member - list.begin());
+        places.erase(member->key());
         list.erase(member, member + 1);
-        for (auto& other : places_) other -= other > place && other != kFree;
-        places_[slot] = kFree;
-        // A name that found its own slot taken stands in one of the next, up to the first that is free.
-        for (slot = next(slot); places_[slot] != kFree; slot = next(slot)) {
-            const auto moved = std::exchange(places_[slot], kFree);
-            places_[slot_of(list[moved].key())] = moved;
-        }
+        for (auto& [name, place] : places) place -= place > removed;
     }
 
     CompactVector<JsonMember> list;
-
-  private:
-    static constexpr std::uint32_t kFree = std::numeric_limits<std::uint32_t>::max();
-
-    // Where the name's place is written, or will be.
-    std::size_t slot_of(std::string_view name) const {
-        auto slot = hash_of(name) & (places_.size() - 1);
-        while (places_[slot] != kFree && list[places_[slot]].key() != name) slot = next(slot);
-        return slot;
-    }
-    std::size_t next(std::size_t slot) const { return (slot + 1) & (places_.size() - 1); }
-
-    void fill_table() {
-        std::ranges::fill(places_, kFree);
-        for (std::size_t i = 0; i < list.size(); ++i) places_[slot_of(list[i].key())] = static_cast<std::uint32_t>(i);
-    }
-
-    // Its size is a power of two, and never less than twice the number of members.
-    std::vector<std::uint32_t> places_ = std::vector<std::uint32_t>(8 * kFew);
+    std::map<std::string, std::size_t, std::less<>> places;
 };
 
 Json::Json(std::string_view characters, Kind few, Kind many) : Json(few) {

@@ -108,6 +108,35 @@ TEST(ShareFetch, ReadsTheEndOfVaultUnlock) {
     }
 }
 
+struct Item : desktop::WrapStore {
+    std::optional<std::string> get() override { return value; }
+    void put(const std::string& given) override { value = given; }
+    void remove() override { value.reset(); }
+    std::optional<bool> exists() override { return value.has_value(); }
+    std::optional<std::string> value;
+};
+
+// An account service that answers as if it had kept a share.
+struct Shares : desktop::ShareService {
+    explicit Shares(bool keeps) : keeps(keeps) {}
+    void put(const std::string&, const std::string&) override {}
+    void remove(const std::string&) override {}
+    bool exists(const std::string&) override { return keeps; }
+    std::variant<std::string, UnlockFailure> fetch(const std::string&, const std::stop_token&) override {
+        return UnlockFailure::Failed;
+    }
+    const bool keeps;
+};
+
+TEST(AccountVault, AKeyCountsAsProtectedOnlyWhileTheAccountHoldsItsShare) {
+    for (const bool keeps : {true, false}) {
+        desktop::AccountVault vault("sales-1", std::make_unique<Shares>(keeps), std::make_unique<Item>(),
+                                    std::make_unique<Item>());
+        vault.protect(kMasterKey);
+        EXPECT_EQ(vault.verify(kMasterKey), keeps);
+    }
+}
+
 // The keychain tool of macOS, with a file for each item. It refuses to replace an item without -U, as the real one
 // does.
 constexpr const char* kSecurity = R"sh(

@@ -65,7 +65,7 @@ TEST_F(PolicyRoad, NobodyDecidesOnWhatBindsThem) {
     activate_sales();
     admin("PUT", "/admin/teams/Sales", {{"members", {"ana@example.com", "boss@example.com"}}});
     const auto request = gus("policy_retire", {{"name", "sales"}});
-    const auto refusal = HasSubstr("an access policy binds you");
+    const auto refusal = HasSubstr("something is kept from you");
     EXPECT_THAT(json_text(as_boss("POST", "/admin/policies/sales/approve", decision(request))), refusal);
     EXPECT_THAT(json_text(as_boss("GET", "/admin/policies/sales")), refusal);
     EXPECT_THAT(json_text(as_boss("PUT", "/admin/teams/Sales", {{"members", Json::array()}})), refusal);
@@ -120,6 +120,9 @@ TEST_F(PolicyRoad, FromTheProposalToTheQueriesOfACuriousMember) {
             EXPECT_THAT(read(sql), HasSubstr(error)) << sql;
         }
     }
+    const std::string search = "/admin/activity?search=sql_query";
+    EXPECT_NE(as_boss("GET", search)["audit"], Json::array());
+    EXPECT_EQ(as_boss("GET", search + "&only=changes")["audit"], Json::array());
     const auto audited = [&](const char* sql) {
         Store store(server.folder(), "default", kMasterKey);
         return store_reader(store)->count(sql);

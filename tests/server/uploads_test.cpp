@@ -16,6 +16,7 @@ TEST(Uploads, APersonSendsOneFileThroughALink) {
     ServerProcess server({{"CORE_WORKSPACE", workspace}});
     ASSERT_TRUE(server.healthy()) << server.output();
     Store store(server.folder(), workspace, kMasterKey);
+    person_grant(store, full_person().email, std::vector<std::string>{"write"});
     const auto url = file_upload_request({store, full_person()}, "sales", "")["upload_url"].get<std::string>();
 
     for (int i = 0; i < 2; ++i) {
@@ -55,6 +56,7 @@ TEST(Uploads, LargeOnesArriveAsTheyWereSent) {
     ServerProcess server;
     ASSERT_TRUE(server.healthy()) << server.output();
     Store store(server.folder(), "default", kMasterKey);
+    person_grant(store, full_person().email, std::vector<std::string>{"write"});
     std::vector<std::future<void>> people;
     for (int i = 0; i < 4; ++i) {
         const auto url = file_upload_request({store, full_person()}, "sales", "")["upload_url"].get<std::string>();

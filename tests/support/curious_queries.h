@@ -25,7 +25,8 @@ inline constexpr std::string_view kSalesPolicy = R"({
     }})";
 
 inline constexpr std::string_view kNoTable = "is not available under your access policy";
-inline constexpr std::string_view kInView = "refused: a view in this statement reads what is not in your rights";
+inline constexpr std::string_view kInView =
+    "refused: a view in this statement reads what is not in your rights, or is broken";
 inline constexpr std::string_view kNoSchema = "the schema is not readable under an access policy";
 
 inline constexpr CuriousQuery kCuriousQueries[] = {

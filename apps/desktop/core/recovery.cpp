@@ -1,6 +1,5 @@
 #include "core/recovery.h"
 
-#include "base/base32.h"
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/json_view.h"

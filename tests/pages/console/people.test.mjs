@@ -168,7 +168,7 @@ consoleTest("a team tells before it is saved whose data it opens and closes", as
     await section.getByLabel("Team name").fill("Vertrieb Süd");
     await section.getByLabel("Members").fill("bob@example.org; eve@example.org; cy@example.org");
     const joins = "Save Vertrieb Süd?\n\ncy@example.org will see only customers.\n" +
-        "• customers: only 1 row, in place of all 2; without region; email only masked";
+        "• customers: only chosen rows (1 in place of 2); without region; email only masked";
     await whenAsked(page, joins, "yes", () => press(section, "Save team"));
     await ui.toast("Saved Vertrieb Süd");
     await eventually(async () => (await section.getByLabel("Team name").inputValue()) === "", "the empty form");
@@ -205,12 +205,12 @@ consoleTest("who gains rows is asked about, and their card names the policies", 
     await section.getByLabel("Team name").fill("Norden");
     await section.getByLabel("Members").fill("cy@example.org");
     const sameRows = "Save Norden?\n\nFor cy@example.org this changes:\n" +
-        "• customers: the same 1 row, chosen by more rules";
+        "• customers: a wider choice of rows (1 in place of 1); name in full in some rows";
     await whenAsked(page, sameRows, "no", () => press(section, "Save team"));
     await section.getByLabel("Team name").fill("Finance");
     await section.getByLabel("Members").fill("cy@example.org");
     const gains = "Save Finance?\n\ncy@example.org will also see bank.\n" +
-        "• customers: all 2 rows, in place of 1; email in full";
+        "• customers: all rows (2 in place of 1); email in full";
     await whenAsked(page, gains, "yes", () => press(section, "Save team"));
     await ui.tab("People and rights");
     await expectText(ui.card("cy@example.org"), /2 policies.*what these policies show:financefjord/s);
@@ -255,12 +255,12 @@ consoleTest("who gains the values of a column in some rows is asked about too", 
     await section.getByLabel("Team name").fill("South");
     await section.getByLabel("Members").fill("cy@example.org");
     const gains = "Save South?\n\nFor cy@example.org this changes:\n" +
-        "• customers: name in full in some rows; email in full in more rows";
+        "• customers: name in full in some rows; email in full in some rows, by other rules";
     await whenAsked(page, gains, "no", () => press(section, "Save team"));
 
     // A long count ends before the last row.
     const asked = async (rows) => {
-        const change = { table: "customers", rows: { every: false, ...rows }, columns: {} };
+        const change = { table: "customers", rows: { every: false, ...rows }, columns: [] };
         const sight = { people: ["cy@example.org"], opens: [], closes: [], changes: [change], sees: ["customers"] };
         const preview = serverAnswer({ leaving: [], unread: [], sights: [sight] });
         await page.route("**/preview", (call) => call.fulfill(preview));
@@ -269,8 +269,8 @@ consoleTest("who gains the values of a column in some rows is asked about too", 
     };
     const [some, many] = [1050000, "more than 100,000"];
     await (await asked({ grow: true, before: some, after: many }))("a wider choice of rows");
-    await (await asked({ grow: true, every: true, before: some, after: many }))("all rows, in place of 1050000");
-    await (await asked({ grow: false, every: true, before: many, after: 0 }))("no row, in place of all");
+    await (await asked({ grow: true, every: true, before: some, after: many }))("all rows");
+    await (await asked({ grow: false, every: true, before: many, after: 0 }))("only chosen rows");
 });
 
 consoleTest("saving one card keeps what is not saved yet in the others", async ({ ui, server }) => {

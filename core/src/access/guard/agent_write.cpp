@@ -72,13 +72,14 @@ Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::fun
     auto seals = seal_guard(db, writer.owner, sight.person().may("push"));
     if (!writer.capture) seals.write_back.clear();
     Refusals reasons;
+    const auto authorizer =
+        write_authorizer(sight.person(), std::move(seals), writer.sql ? sight.granted() : std::nullopt,
+                         closed_keys(db, writer), reasons);
     try {
-        Guarded guarded(db,
-                        write_authorizer(sight.person(), std::move(seals), writer.sql ? sight.granted() : std::nullopt,
-                                         closed_keys(db, writer), reasons));
+        Guarded guarded(db, authorizer);
         return body(db);
     } catch (const db::Error& error) {
-        const auto text = sql_error_reword(db, error, reasons, {sight, writer.sql});
+        const auto text = sql_error_reword(db, error, reasons, {sight, writer.sql, authorizer});
         if (is_unfinished(error) || std::ranges::any_of(reasons, &Refusal::passes)) throw Unfinished(text);
         throw Error(text);
     }

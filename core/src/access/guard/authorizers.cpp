@@ -9,7 +9,6 @@
 #include "db/sql.h"
 #include "guard/shown_keys.h"
 #include "policy/functions.h"
-#include "policy/repeating_columns.h"
 #include "policy/sight.h"
 
 namespace tavro {
@@ -314,10 +313,6 @@ std::string refusal_text(const Refusals& reasons, std::optional<std::string_view
     }
     texts.erase(std::ranges::unique(texts).begin(), texts.end());
     return join(texts, "; ");
-}
-
-bool repeats_a_hidden_value(const Person& person, std::string_view table, std::string_view column) {
-    return std::ranges::find(kRepeatingColumns, column) != kRepeatingColumns.end() && hides_value_of(person, table);
 }
 
 db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Refusals& reasons) {

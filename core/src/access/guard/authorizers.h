@@ -19,16 +19,13 @@ namespace tavro {
 // or column that this SQL does not name is replaced by kHiddenInView: the name comes from a view and may be hidden.
 std::string refusal_text(const Refusals& reasons, std::optional<std::string_view> asked = std::nullopt);
 
-inline constexpr std::string_view kHiddenInView = "a view in this statement reads what is not in your rights";
+inline constexpr std::string_view kHiddenInView =
+    "a view in this statement reads what is not in your rights, or is broken";
 // Whether every word of the name stands in the SQL.
 bool names_only_asked(std::string_view name, std::string_view asked);
 
 // Objects that cannot be computed any more, with the sentence that says why.
 using MissingObjects = std::map<std::string, std::string, std::less<>>;
-
-// Whether the column is one of kRepeatingColumns (policy/repeating_columns.h), and one that is not the system's is
-// hidden from the person.
-bool repeats_a_hidden_value(const Person& person, std::string_view table, std::string_view column);
 
 // The authorizer of a query by somebody whom no access policy binds. It allows only reading what the person may read.
 db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Refusals& reasons);

@@ -77,16 +77,23 @@ std::string missing_table_text(std::string_view message, std::string_view whose,
                        tables.empty() ? "none" : tables);
 }
 
-// SQLite's message names a missing table or column even when the name stands only inside a view, where it may be one
-// that is hidden from the caller.
-bool is_about_unasked_names(std::string_view message, std::string_view sql) {
-    constexpr std::array<std::string_view, 4> kStarts = {
-        "no such table: main.", "no such table: ", "no such column: ", "ambiguous column name: "};
-    const auto start = std::ranges::find_if(kStarts, [&](auto text) { return message.starts_with(text); });
-    if (start == kStarts.end()) return false;
-    // SQLite's advice may follow the name.
-    const auto name = message.substr(start->size(), message.find(" - ") - start->size());
-    return !names_only_asked(name, sql);
+// Whether the statement names a view that its caller cannot read, be it broken or built on what is hidden from them.
+// SQLite's message may then be about the inside of the view. The authorizer stays on the connection.
+bool names_closed_view(db::Connection& db, std::string_view sql, const db::Connection::Authorizer& authorizer) {
+    db.clear_authorizer();
+    const auto views = db.texts(
+        "SELECT name FROM main.sqlite_schema WHERE type='view' UNION SELECT name FROM temp.sqlite_schema WHERE type='view'");
+    db.set_authorizer(authorizer);
+    const auto words = sql::words(sql);
+    return std::ranges::any_of(views, [&](const std::string& view) {
+        if (!std::ranges::includes(words, sql::words(view))) return false;
+        try {
+            db::within_limits(db, db::kQueryTime, [&] { db.prepare("SELECT * FROM " + sql::ident(view)); });
+            return false;
+        } catch (const db::Error&) {
+            return true;
+        }
+    });
 }
 
 // "a date like 2026-01-31": what a column takes that refused a value. SQLite names such a column alone, or in the text
@@ -161,6 +168,11 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
                " If the query is used often: `view_define(materialize=true)` stores its rows.";
     }
     if (is_limited(error)) return "refused: " + message;
+    if (asker.sql && !asker.sight.sees_everything()) {
+        const bool is_closed = names_closed_view(db, *asker.sql, asker.authorizer);
+        db.clear_authorizer();
+        if (is_closed) return fmt::format("refused: {}", kHiddenInView);
+    }
     if (is_refused(error)) {
         return refused_text(reasons, asker.sight.bound_by_policy() ? asker.sql : std::nullopt,
                             "this connection is read-only (SELECT only).");
@@ -185,10 +197,17 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
 }
 
 // What a person's own hidden entries keep from them is worded in guard/authorizers.cpp.
-std::string policy_error_text(const db::Error& error, const InstalledViews& views, std::string_view sql) {
+std::string policy_error_text(db::Connection& db, const db::Error& error, const InstalledViews& views,
+                              std::string_view sql) {
     if (is_damaged(error)) return error.what();
     const auto message = shortened(views.scrub(error.message()));
-    if (is_about_unasked_names(message, sql)) return fmt::format("refused: {}", kHiddenInView);
+    if (is_interrupted(error)) {
+        return interrupted_text(message) +
+               " Under an access policy whole tables are read where WHERE or ON holds a masked column or a function that "
+               "can fail, such as json_extract.";
+    }
+    if (is_limited(error)) return "refused: " + message;
+    if (names_closed_view(db, sql, views.authorizer)) return fmt::format("refused: {}", kHiddenInView);
     if (is_missing_table(error)) {
         std::vector<std::string> names;
         for (const auto& [name, table] : views.visible) names.push_back(name);
@@ -199,12 +218,6 @@ std::string policy_error_text(const db::Error& error, const InstalledViews& view
             refused_text(*views.refusals, sql,
                          "this connection is read-only and the schema is not readable under an access policy"));
     }
-    if (is_interrupted(error)) {
-        return interrupted_text(message) +
-               " Under an access policy whole tables are read where WHERE or ON holds a masked column or a function that "
-               "can fail, such as json_extract.";
-    }
-    if (is_limited(error)) return "refused: " + message;
     return "Invalid SQL: " + message;
 }
 

@@ -13,8 +13,10 @@ namespace tavro {
 // The caller to whom a failure is explained.
 struct Asker {
     const Sight& sight;
-    // What the caller wrote. Under an access policy, the explanation of a refusal holds no name that this SQL lacks.
-    std::optional<std::string_view> sql = {};
+    // What the caller wrote, if it was SQL, and who judged it. Under an access policy, the explanation of a refusal
+    // holds no name that this SQL lacks.
+    std::optional<std::string_view> sql;
+    const db::Connection::Authorizer& authorizer;
 };
 
 // Whether an explanation may name the table: the caller sees it, or will once the policies are checked.
@@ -46,7 +48,8 @@ std::optional<std::string> column_without_value(const db::Error& error);
 // on. The connection must carry no authorizer any more.
 std::string sql_error_reword(db::Connection& db, const db::Error& error, const Refusals& reasons, const Asker& asker);
 
-// The same for a query on policy views. Tells nothing of tables and columns that the caller did not name.
-std::string policy_error_text(const db::Error& error, const InstalledViews& views, std::string_view sql);
+// The same for a query on policy views, whose connection keeps its authorizer.
+std::string policy_error_text(db::Connection& db, const db::Error& error, const InstalledViews& views,
+                              std::string_view sql);
 
 }  // namespace tavro

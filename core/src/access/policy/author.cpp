@@ -10,13 +10,6 @@ namespace tavro {
 
 namespace {
 
-Caller as_caller(Store& store, const Author& author) {
-    if (author.email == kImporter) return Caller::unbound(store, {.email = author.email, .rights = {"read"}});
-    Person person = stored_person(store, author.email);
-    person.client = author.client;
-    return {store, std::move(person)};
-}
-
 bool some_rule_asks_who_reads(const EffectivePolicy& policy) {
     return std::ranges::any_of(policy.teams, [](const AppliedPolicy& team) {
         return std::ranges::any_of(team.scopes.filters,
@@ -42,6 +35,13 @@ bool sees_no_more(const Caller& first, const Caller& second) {
 }
 
 }  // namespace
+
+Caller as_caller(Store& store, const Author& author) {
+    if (author.email == kImporter) return Caller::unbound(store, {.email = author.email, .rights = {"read"}});
+    Person person = stored_person(store, author.email);
+    person.client = author.client;
+    return {store, std::move(person)};
+}
 
 // Whatever runs kept code reads through this caller. (BorrowedSight.ConnectorCodeReadsNoMoreThanItsAuthorMay)
 Caller reader_for_code(const Author& author, const Caller& runner) {

@@ -20,6 +20,9 @@ struct Author {
 // The author of what came with the import of a workspace, for which its administrator answers.
 inline constexpr std::string_view kImporter = "admin";
 
+// The author as a caller of this moment.
+Caller as_caller(Store& store, const Author& author);
+
 // A caller who sees what both the author and the runner see at this moment. Refuses when either may not read, and when
 // different policies bind them, because nobody can tell what those show together.
 Caller reader_for_code(const Author& author, const Caller& runner);

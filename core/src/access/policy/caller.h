@@ -50,6 +50,8 @@ class Caller {
     const Sight& sight() const;
     // Whether the caller reads the data as it is stored: they have no hidden entry, and no policy applies.
     bool sees_everything() const { return person.hidden.empty() && policies().empty(); }
+    // The policies and hidden entries that keep something from the caller, as a text; empty when they see everything.
+    std::string restrictions() const;
     // Whose entries alone the caller reads in a list whose entries may hold any value: their own. Absent when they see
     // everything, and so everybody's entries.
     std::optional<std::string> only_author() const;
@@ -61,12 +63,12 @@ class Caller {
     mutable std::optional<Sight> sight_;
 };
 
-// Refuses a caller whom a policy binds. For decisions that can change what a policy shows them: who is in which team,
-// which version is in force, which script masks a column.
-void require_unbound(const Caller& caller);
+// Refuses whoever is kept from something. For decisions on what others see, or they themselves: who is in which team,
+// which version of a policy is in force, which script masks a column.
+void require_full_sight(const Caller& caller);
 
-// Refuses whoever is kept from something and has not the right `govern`. For what people read of policies, teams and
-// scripts in the console: it names hidden tables, and tells how their values are masked.
+// Refuses whoever is kept from something and has not the right `govern`. For what people read of teams and scripts in
+// the console: it names hidden tables, and tells how their values are masked.
 void require_governing_sight(const Caller& caller);
 
 }  // namespace tavro

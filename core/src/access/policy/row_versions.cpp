@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "base/ascii.h"
 #include "base/text.h"
@@ -18,9 +19,16 @@ constexpr std::string_view kAskedRow = R"(temp."h row")";
 
 constexpr const char* kRowNumber = "_rowid_";
 
+// A new row with the key of a deleted one is another row, and seeing it gives no right to the old one's changes. So is
+// one that was given the key of a row that now has another.
+constexpr std::string_view kBeginning = R"(
+    SELECT max(id + (op='delete')) FROM main._tavro_history WHERE table_name=? AND row_key=?
+    AND (op IN ('insert','delete') OR column_name IN (SELECT value FROM json_each(?))))";
+
+// The old value comes only where a rule may read its column. A statement fails on one of 32 MB, so a blob tells of it.
 constexpr std::string_view kOlder = R"(
-    SELECT id, op, column_name, old FROM main._tavro_history WHERE table_name=? AND row_key=? AND id<?
-    ORDER BY id DESC)";
+    SELECT id, op, column_name, import_id, iif(column_name IN ({}), iif(octet_length(old)>30000000, x'', old), NULL)
+    FROM main._tavro_history WHERE table_name=? AND row_key=? AND id<? ORDER BY id DESC)";
 
 // Judges the row that is asked about. With every step it reads the table of that row again and judges what stands there
 // by then. It never ends, so that what the rules look up is looked up once for all versions. The name of the second
@@ -76,14 +84,16 @@ RowVersions::AskedRow::~AskedRow() {
 }
 
 RowVersions::RowVersions(db::Connection& db, std::string table, std::vector<std::string> key_columns,
-                         const std::vector<TeamRule>& rules)
-    : table_(std::move(table)), key_columns_(std::move(key_columns)), rules_(rules.size()), asked_(db) {
-    if (std::ranges::all_of(rules, [](const TeamRule& rule) { return rule.filter == "1"; })) {
-        always_ = {Shown(rules_, true), Shown(rules_, true)};
-    } else {
-        find_columns(rules);
-        prepare(rules);
-    }
+                         const std::vector<TeamRule>& rules, LookAlike look_alike)
+    : table_(std::move(table)),
+      key_columns_(std::move(key_columns)),
+      rules_(rules.size()),
+      look_alike_(std::move(look_alike)),
+      asked_(db),
+      beginning_(db.prepare(kBeginning)) {
+    if (std::ranges::all_of(rules, [](const TeamRule& rule) { return rule.filter == "1"; })) return;
+    find_columns(rules);
+    prepare(rules);
 }
 
 void RowVersions::find_columns(const std::vector<TeamRule>& rules) {
@@ -103,8 +113,9 @@ void RowVersions::find_columns(const std::vector<TeamRule>& rules) {
 
 void RowVersions::prepare(const std::vector<TeamRule>& rules) {
     auto& db = asked_.db;
-    std::vector<std::string> names, stored, definitions, marks, shown;
+    std::vector<std::string> names, stored, definitions, marks, shown, recorded;
     for (const auto& column : columns_) {
+        recorded.push_back(sql::literal(column.name));
         names.push_back(column.name == kRowNumber ? column.name : sql::ident(column.name));
         stored.push_back("t." + names.back());
         marks.emplace_back("?");
@@ -115,7 +126,7 @@ void RowVersions::prepare(const std::vector<TeamRule>& rules) {
     db.batch(fmt::format("PRAGMA query_only=OFF; DROP TABLE IF EXISTS {0}; CREATE TABLE {0}({1});", kAskedRow,
                          join(definitions, ", ")));
     load_ = db.prepare(fmt::format("SELECT {} FROM {}", join(stored, ", "), row_with_key(table_, key_columns_, "?1")));
-    older_ = db.prepare(kOlder);
+    older_ = db.prepare(fmt::format(kOlder, join(recorded, ",")));
     put_ = db.prepare(fmt::format("INSERT INTO {}({}) VALUES({})", kAskedRow, join(names, ", "), join(marks, ", ")));
     // What a computed column held earlier is unknown, so no rule is asked about it.
     if (!reads_computed_column_) judge_ = db.prepare(fmt::format(kJudge, join(shown, ", "), kAskedRow));
@@ -127,87 +138,87 @@ RowVersions::Shown RowVersions::judgement(const db::Statement& statement, int fi
     return shown;
 }
 
-const RowVersions::Change& RowVersions::around(const std::string& row_key, std::int64_t id, const Shown& now) {
-    if (always_) return *always_;
+RowVersions::Change RowVersions::judge(const std::string& row_key, std::int64_t id, const Shown& now) {
     auto found = rows_.find(row_key);
-    if (found == rows_.end()) {
-        found = rows_.emplace(row_key, load(row_key)).first;
-        found->second.shown = now;
-    }
-    while (id < found->second.first) undo_statement(row_key, found->second);
-    return found->second.change;
+    if (found == rows_.end()) found = rows_.emplace(row_key, load(row_key, now)).first;
+    auto& row = found->second;
+    while (id >= row.first && id < row.undone) undo_write(row_key, row);
+    if (id < row.first) return Change::unseen;
+    return row.arrives && id == row.first ? Change::arrival : Change::seen;
 }
 
-RowVersions::Row RowVersions::load(const std::string& row_key) {
-    Row row{.values = std::vector<db::Value>(columns_.size()),
-            .unclear = std::vector<bool>(columns_.size(), true),
-            .first = std::numeric_limits<std::int64_t>::max(),
-            .shown = {},
-            .change = {}};
+RowVersions::Row RowVersions::load(const std::string& row_key, const Shown& now) {
+    beginning_.reset();
+    beginning_.bind_all(table_, row_key, Json(key_columns_));
+    beginning_.step();
+    Row row{.first = beginning_.integer(0), .undone = 0, .shown = now};
+    if (!load_) return row;
+    row.undone = std::numeric_limits<std::int64_t>::max();
     load_->reset();
     load_->bind_all(row_key);
-    if (load_->step()) {
-        for (int i = 0; i < std::ssize(columns_); ++i) row.values[i] = load_->value(i);
-        row.unclear.assign(columns_.size(), false);
-    }
+    load_->step();
+    for (int i = 0; i < std::ssize(columns_); ++i) row.values.push_back(load_->value(i));
     load_->reset();
     return row;
 }
 
 // The history has an entry for each column that a statement changed, in the table's order and with successive numbers.
-// Between them the row never stood. Two statements that look like one are undone together: what is shown of them then
-// belongs to the row as it was before both, or after both.
-void RowVersions::undo_statement(const std::string& row_key, Row& row) {
-    const Shown after = shown(row);
-    older_->reset();
-    older_->bind_all(table_, row_key, row.first);
+// Between them the row never stood. Between the statements of one write it did, but nobody could read it: where one of
+// those states was hidden, the whole write counts as the arrival. Entries of earlier releases have no number of their
+// write, and two statements that then look like one are undone together.
+void RowVersions::undo_write(const std::string& row_key, Row& row) {
+    std::int64_t newest = 0;
+    std::optional<std::int64_t> write;
     auto place = order_.end();
-    bool undone = false;
-    for (; older_->step(); undone = true) {
-        const auto id = older_->integer(0);
-        const bool is_update = older_->view(1) == "update";
-        const auto column = std::ranges::find(order_, older_->view(2));
-        const bool goes_on = is_update && id == row.first - 1 && (column == order_.end() || column < place);
-        if (undone && !goes_on) break;
-        row.first = id;
-        if (!is_update) {
-            // Before it was inserted there was no row.
-            row.unclear.assign(columns_.size(), true);
-            row.shown.reset();
-            undone = true;
-            break;
+    bool changes = false, is_known = true;
+    const auto look = [&] {
+        if (!std::exchange(changes, false)) return;
+        const auto before = is_known ? shown(row.values) : Shown(rules_, false);
+        if (!look_alike_(before, row.shown)) {
+            row.first = newest;
+            row.arrives = true;
         }
-        if (column != order_.end()) place = column;
-        undo(row, older_->view(2), older_->value(3));
+        row.shown = before;
+    };
+    older_->reset();
+    older_->bind_all(table_, row_key, row.undone);
+    while (older_->step()) {
+        const auto id = older_->integer(0);
+        const auto column = std::ranges::find(order_, older_->view(2));
+        const bool is_update = older_->view(1) == "update", in_write = older_->maybe_integer(3) == write;
+        if (newest == 0) {
+            newest = id;
+            write = older_->maybe_integer(3);
+        } else if (!is_update || !in_write || id != row.undone - 1 || column >= place) {
+            look();
+            if (!in_write || !write) break;
+        }
+        row.undone = id;
+        // With its insertion the row began.
+        if (!is_update) break;
+        place = column;
+        const auto read = std::ranges::find(columns_, older_->view(2), &Column::name);
+        changes |= read != columns_.end() || reads_computed_column_;
+        // What a computed column held earlier is unknown.
+        is_known &= !reads_computed_column_;
+        if (read == columns_.end()) continue;
+        auto& value = row.values[static_cast<std::size_t>(read - columns_.begin())];
+        value = older_->value(4);
+        is_known &= !std::holds_alternative<db::Blob>(value) && !(read->keeps_any_type && may_be_a_number(value));
     }
     older_->reset();
-    // Nothing is left to undo once the history has no older change.
-    if (!undone) row.first = 0;
-    row.change = {shown(row), after};
+    // An index on a damaged page may lack the entry that was asked about.
+    if (newest == 0) row.undone = 0;
+    look();
 }
 
-void RowVersions::undo(Row& row, std::string_view column, db::Value value) const {
-    const auto found = std::ranges::find(columns_, column, &Column::name);
-    if (reads_computed_column_) row.unclear.assign(columns_.size(), true);
-    if (found != columns_.end() && !reads_computed_column_) {
-        const auto i = found - columns_.begin();
-        row.unclear[i] = found->keeps_any_type && may_be_a_number(value);
-        row.values[i] = std::move(value);
-    }
-    if (found != columns_.end() || reads_computed_column_) row.shown.reset();
-}
-
-const RowVersions::Shown& RowVersions::shown(Row& row) {
-    if (row.shown) return *row.shown;
-    row.shown = Shown(rules_, false);
-    if (std::ranges::find(row.unclear, true) != row.unclear.end()) return *row.shown;
+RowVersions::Shown RowVersions::shown(const std::vector<db::Value>& values) {
     asked_.db.run(fmt::format("DELETE FROM {}", kAskedRow));
     put_->reset();
-    for (int i = 0; i < std::ssize(columns_); ++i) put_->bind(i + 1, row.values[i]);
+    for (int i = 0; i < std::ssize(values); ++i) put_->bind(i + 1, values[static_cast<std::size_t>(i)]);
     put_->step();
     put_->reset();
-    if (judge_->step()) row.shown = judgement(*judge_, 0);
-    return *row.shown;
+    return judge_->step() ? judgement(*judge_, 0) : Shown(rules_, false);
 }
 
 }  // namespace tavro

@@ -173,7 +173,7 @@ Json connector_define(LiveConnectors& live, const Caller& caller, std::string_vi
                  fmt::format("{} v{}", name, stored.connector.version));
     if (before.spec.is_null() || stored.secrets_forgotten)
         live.lanes.forget({caller.store.workspace(), std::string(name), kDefaultConnection});
-    save_shared_session_of(live, caller.store, caller.person, stored.connector);
+    save_shared_session_of(live, caller, stored.connector);
     const auto missing = missing_in_default_connection(*store_reader(caller.store), stored.connector);
     Json answer = {{"connector", name},
                    {"version", stored.connector.version},

@@ -7,8 +7,8 @@
 #include "connections/secret_binding.h"
 #include "connections/secrets.h"
 #include "connections/stream_progress.h"
-#include "connectors/code_authors.h"
 #include "connectors/owned_tables.h"
+#include "definitions/code_authors.h"
 #include "outbox/bindings.h"
 #include "policy/earlier_tables.h"
 

@@ -30,6 +30,19 @@ UserTables missing_stream_tables(db::Connection& db) {
                     connector));
 }
 
+// A connector of this address's site that the caller does not see whole.
+std::optional<std::string> partly_seen_at_site(const Caller& caller, std::string_view address) {
+    const auto site = net::Url::parse(address);
+    if (!site || caller.sees_everything()) return std::nullopt;
+    const auto sight = definition_sight(caller);
+    for (const auto& connector : all_connectors(*store_reader(caller.store))) {
+        const auto provider = net::Url::parse(connector.spec.base_url.value_or(""));
+        if (provider && is_of_site(*provider, site_of_host(*site)) && !sees_connector_whole(sight, connector))
+            return connector.name;
+    }
+    return std::nullopt;
+}
+
 }  // namespace
 
 Sight definition_sight(const Caller& caller) {
@@ -60,14 +73,10 @@ void require_connector_manager(const Caller& caller, std::string_view name) {
     if (!caller.sees_everything()) require_connector_whole(caller.sight(), load_connector(caller.store, name));
 }
 
+bool sees_site_whole(const Caller& caller, std::string_view address) { return !partly_seen_at_site(caller, address); }
+
 void require_site_whole(const Caller& caller, std::string_view address) {
-    const auto site = net::Url::parse(address);
-    if (!site || caller.sees_everything()) return;
-    const auto sight = definition_sight(caller);
-    for (const auto& connector : all_connectors(*store_reader(caller.store))) {
-        const auto provider = net::Url::parse(connector.spec.base_url.value_or(""));
-        if (provider && is_of_site(*provider, site_of_host(*site))) require_connector_whole(sight, connector);
-    }
+    if (const auto connector = partly_seen_at_site(caller, address)) refuse_partly_seen(*connector);
 }
 
 }  // namespace tavro

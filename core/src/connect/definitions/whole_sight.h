@@ -26,6 +26,7 @@ void require_connector_whole(const Sight& sight, const Connector& connector);
 // An unknown name is refused only to those from whom something is kept.
 void require_connector_manager(const Caller& caller, std::string_view name);
 // The same of every connector that reads the site of this address.
+bool sees_site_whole(const Caller& caller, std::string_view address);
 void require_site_whole(const Caller& caller, std::string_view address);
 
 }  // namespace tavro

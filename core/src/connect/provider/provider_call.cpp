@@ -187,7 +187,15 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
     // Decided once, so that all calls of a run read the same account.
     if (uses_session(snapshot.spec())) {
         const auto owner = session_owner(providers.connectors.hub, store, snapshot.secrets, person);
-        if (!owner.empty()) snapshot.secrets[kOwnerEntry] = owner;
+        if (!owner.empty()) {
+            if (!session_may_serve({store, stored_person(store, owner)}, snapshot.connector))
+                throw CredentialsRefused(fmt::format(
+                    "'{}' does not read its site as {}: something that comes from there is kept from them, or from "
+                    "whoever wrote the connector's code. Somebody who sees all of it shares their session, or saves the "
+                    "streams with `connector_stream_set`",
+                    snapshot.connector.name, owner));
+            snapshot.secrets[kOwnerEntry] = owner;
+        }
     }
     auto context = std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), std::move(person),
                                                          std::move(cancel), std::move(write));

@@ -74,7 +74,6 @@ ProviderResponse masked_response(ProviderCallContext& context, const net::Respon
     const auto header = [&](std::string_view name) {
         return context.masked(net::visible_header(response.headers, name).value_or(""));
     };
-    if (const auto date = date_of_answer(response.headers)) context.note_date(*date);
     auto content_type = header("content-type");
     auto text = shown_body(context, response.status, content_type, response.body);
     return {.status = response.status,

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "definitions/whole_sight.h"
 #include "provider/provider_call.h"
+#include "sign_in/sessions.h"
 
 namespace tavro {
 
@@ -32,6 +33,8 @@ Json connector_call(Providers& providers, const Caller& caller, const SingleCall
     require_right(caller.person, "read");
     auto snapshot = read_connection(caller.store, call.connector, call.connection);
     require_connector_whole(caller.sight(), snapshot.connector);
+    // A session opens all of its site, while other sign-ins are made for what their connector reads.
+    if (uses_session(snapshot.spec())) require_site_whole(caller, snapshot.spec().base_url.value_or(""));
     const auto context =
         connection_call_context(providers, caller.store, std::move(snapshot), caller.person.email, std::move(cancel));
     const auto method = upper(call.method);

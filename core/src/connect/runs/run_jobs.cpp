@@ -161,7 +161,7 @@ Json connector_run(const RunServices& services, const Caller& caller, const RunR
     check_fetch_transforms(*store_reader(caller.store), stream_by_name(connector.spec, key.stream));
 
     const auto job = services.jobs.spawn(
-        {caller.store.workspace(), caller.person.email},
+        {caller.store.workspace(), caller.person.email, caller.restrictions()},
         fmt::format("{}.{}{}", key.connector, key.stream, request.dry_run ? " (dry run)" : ""),
         [=](std::stop_token stop) { return run_answer(run_stream(services, caller, request, stop)); }, key.connector,
         std::move(cancel));

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "connections/schedules.h"
-#include "connectors/code_authors.h"
+#include "definitions/code_authors.h"
 #include "runs/run_limits.h"
 #include "runs/tool_fields.h"
 #include "seal/seal_guard.h"

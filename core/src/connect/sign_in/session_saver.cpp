@@ -33,7 +33,7 @@ void SessionSaver::save_now(const std::string& workspace, const std::string& per
     std::optional<Failure> failure;
     try {
         Store& store = registry_.workspace(workspace);
-        save_shared_session(live_, store, stored_person(store, person), host);
+        save_shared_session(live_, {store, stored_person(store, person)}, host);
     } catch (const std::exception& error) {
         spdlog::warn("a session shared for {} is not stored: {}", host, error.what());
         failure = {workspace, host, error.what()};

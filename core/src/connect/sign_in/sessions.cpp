@@ -1,9 +1,9 @@
 #include "sign_in/sessions.h"
 
-#include <functional>
-
 #include "connections/connection_changes.h"
 #include "connections/connections.h"
+#include "definitions/code_authors.h"
+#include "definitions/whole_sight.h"
 #include "hub/browser_hub.h"
 #include "hub/sites.h"
 #include "store/registry.h"
@@ -30,15 +30,19 @@ void forget_winner(LiveConnectors& live, Store& store, std::string_view connecto
     live.lanes.forget({store.workspace(), std::string(connector), kDefaultConnection});
 }
 
-bool may_share(const Person& person, const ConnectorSecrets& stored) {
+bool may_share(const Caller& sharer, const Connector& connector, const ConnectorSecrets& stored) {
+    const auto& person = sharer.person;
     const auto owner = secret_value(stored, kOwnerEntry);
-    return person.may("write") && (owner.empty() || owner == person.email || person.may("schema"));
+    return person.may("write") && (owner.empty() || owner == person.email || person.may("schema")) &&
+           session_may_serve(sharer, connector);
 }
 
 // The session is taken from the hub while the writer is held. A save that had to wait for it therefore stores neither
 // an older session over a newer one, nor one that was forgotten meanwhile.
-void save_shared(LiveConnectors& live, Store& store, const Person& person, const std::string& host,
+void save_shared(LiveConnectors& live, const Caller& sharer, const std::string& host,
                  const std::optional<std::string>& only_connector) {
+    Store& store = sharer.store;
+    const auto& person = sharer.person;
     std::vector<std::string> saved, refused;
     with_writer(store, person.email, [&](db::Connection& db) {
         const auto session = live.hub.shared_sessions.hub_shared_session(person.email, store.workspace(), host);
@@ -47,7 +51,7 @@ void save_shared(LiveConnectors& live, Store& store, const Person& person, const
             const auto address = session_address(connector.spec);
             if (!address || host_name(*address) != host || (only_connector && connector.name != only_connector))
                 continue;
-            if (!may_share(person, connection_secrets(db, connector.name, kDefaultConnection))) {
+            if (!may_share(sharer, connector, connection_secrets(db, connector.name, kDefaultConnection))) {
                 refused.push_back(connector.name);
                 continue;
             }
@@ -83,6 +87,15 @@ std::string session_owner(BrowserHub& hub, const Store& store, const ConnectorSe
     return hub.hub_only_person(store.workspace());
 }
 
+// (SessionsOfAHiddenSite.*)
+bool session_may_serve(const Caller& owner, const Connector& connector) {
+    const auto site = connector.spec.base_url.value_or("");
+    for (const auto& [stream, authors] : code_authors(*store_reader(owner.store), connector))
+        for (const auto& author : authors)
+            if (!sees_site_whole(as_caller(owner.store, author), site)) return false;
+    return sees_site_whole(owner, site);
+}
+
 SessionEntries session_cookies(const ConnectionSnapshot& snapshot) {
     return entries_of(snapshot.auth_secret(&AuthSpec::cookies_secret));
 }
@@ -91,13 +104,13 @@ SessionEntries session_headers(const ConnectionSnapshot& snapshot) {
     return entries_of(snapshot.auth_secret(&AuthSpec::headers_secret));
 }
 
-void save_shared_session(LiveConnectors& live, Store& store, const Person& person, const std::string& host) {
-    save_shared(live, store, person, host, std::nullopt);
+void save_shared_session(LiveConnectors& live, const Caller& sharer, const std::string& host) {
+    save_shared(live, sharer, host, std::nullopt);
 }
 
-void save_shared_session_of(LiveConnectors& live, Store& store, const Person& person, const Connector& connector) {
+void save_shared_session_of(LiveConnectors& live, const Caller& sharer, const Connector& connector) {
     if (const auto address = session_address(connector.spec))
-        save_shared(live, store, person, host_name(*address), connector.name);
+        save_shared(live, sharer, host_name(*address), connector.name);
 }
 
 Json connector_lane(LiveConnectors& live, Store& store, std::string_view connector, std::string_view lane) {

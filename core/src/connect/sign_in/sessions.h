@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "connections/connection_snapshot.h"
+#include "policy/caller.h"
 #include "sign_in/live_connectors.h"
-#include "store/people.h"
 
 // Connectors whose `auth.kind` is "session" reach a site as a person's browser does. A session that a person shares is
 // kept in the secrets of the connection "default": cookies and headers as JSON texts, and the person as its owner.
@@ -22,6 +22,10 @@ bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets);
 std::string session_owner(BrowserHub& hub, const Store& store, const ConnectorSecrets& secrets,
                           const std::string& person);
 
+// Whether the connector may read its site as this person. Whatever they see there then comes to the authors of its
+// code, and into the workspace's tables. So all of them must see whole what connectors read from that site.
+bool session_may_serve(const Caller& owner, const Connector& connector);
+
 // Names and values, in the order in which the browser sent them.
 using SessionEntries = std::vector<std::pair<std::string, std::string>>;
 
@@ -31,10 +35,10 @@ SessionEntries session_headers(const ConnectionSnapshot& snapshot);
 
 // Stores what the person shares for the host at this moment into every session connector of that host. Sharing needs
 // `write`, and `schema` where a connector has another person's session: the next run reads as whoever shared.
-void save_shared_session(LiveConnectors& live, Store& store, const Person& person, const std::string& host);
+void save_shared_session(LiveConnectors& live, const Caller& sharer, const std::string& host);
 
 // The same for one connector that was just defined: people share during the demonstration, before it exists.
-void save_shared_session_of(LiveConnectors& live, Store& store, const Person& person, const Connector& connector);
+void save_shared_session_of(LiveConnectors& live, const Caller& sharer, const Connector& connector);
 
 // Sets "cloud", "background", "browser" or "auto". Answers {connector, lane}.
 Json connector_lane(LiveConnectors& live, Store& store, std::string_view connector, std::string_view lane);

@@ -7,7 +7,6 @@
 
 #include "base/json_view.h"
 #include "catalog/stream_tables.h"
-#include "catalog/visible.h"
 #include "connections/made_for.h"
 #include "db/newest_ids.h"
 #include "db/statement_cache.h"
@@ -150,7 +149,7 @@ OutboxEntry seen_entry(db::Connection& db, const Caller& caller, std::int64_t id
 bool sees_changes(const Sight& sight, const OutboxEntry& entry) {
     const auto& [values, changes] = entry.payload.latest;
     for (const auto& [column, value] : (entry.op == OutboxOp::create ? values : changes.after).items())
-        if (!sees_every_value(sight, entry.table_name, column)) return false;
+        if (!sight.sees_every_value(entry.table_name, column)) return false;
     return true;
 }
 

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "catalog/system_columns.h"
 #include "catalog/visible.h"
 #include "db/column_types.h"
 #include "db/sql.h"
@@ -96,31 +95,6 @@ std::string trigger_name(std::string_view table, std::string_view suffix) {
     return sql::ident(fmt::format("_mh_{}_{}", table, suffix));
 }
 
-// The stored key text, with null in place of what the person may not see.
-Json shown_key(const Sight& sight, std::string_view table, const Names& key, const std::string& stored) {
-    const auto hidden = [&](const auto& column) { return !sight.sees(table, column); };
-    if (std::ranges::none_of(key, hidden)) return stored;
-    auto values = parse_json(stored).value_or(nullptr);
-    if (!values.is_array() || values.size() != key.size()) return nullptr;
-    for (std::size_t i = 0; i < key.size(); ++i)
-        if (hidden(key[i])) values[i] = nullptr;
-    return json_text(values);
-}
-
-// One side of a change. Inserts and deletes hold the whole row; a text that cannot be read is not shown, for there is
-// no telling which hidden columns it holds.
-Json shown_side(const Sight& sight, std::string_view table, std::string_view op,
-                const std::optional<std::string>& stored) {
-    if (!stored) return nullptr;
-    if (op == "update") return *stored;
-    const auto row = parse_json(*stored);
-    if (!row || !row->is_object()) return nullptr;
-    Json shown = Json::object();
-    for (const auto& [column, value] : row->items())
-        if (sight.sees(table, column)) shown[column] = value;
-    return shown;
-}
-
 // The key as the history stores it. Whoever does not see its values would learn here that they have guessed some.
 std::string stored_row_key(db::Connection& db, const Sight& sight, const std::string& table, const std::string& given) {
     const auto columns = sql::table_columns(db, table);
@@ -159,7 +133,7 @@ void create_history_triggers(db::Connection& db, std::string_view table) {
     const auto key = key_columns(columns);
     Names tracked, changes;
     for (const auto& column : columns) {
-        if (!is_tracked_column(column.name)) continue;
+        if (!is_recorded_column(column.name)) continue;
         tracked.push_back(column.name);
         changes.push_back(has_changed(column.name));
     }
@@ -210,31 +184,7 @@ Json table_history(const Caller& caller, HistoryRequest request) {
     const Sight& sight = caller.sight();
     visible_columns(*db, sight, table);  // refuses a table that the person does not see
     if (!request.row_key.empty()) request.row_key = stored_row_key(*db, sight, table, request.row_key);
-    if (auto masked = table_history_masked(caller, request)) return *masked;
-    const auto key = history_key_columns(*db, table);
-    const auto read = [&](const HistoryPiece& piece, const TakeChange& take) {
-        auto statement = db->prepare(
-            fmt::format("SELECT at, actor, row_key, op, column_name, old, new, import_id, id FROM _tavro_history "
-                        "WHERE {} ORDER BY id DESC",
-                        piece.condition()));
-        piece.bind(statement);
-        for (auto& row : db::Rows(std::move(statement))) {
-            if (!row.is_null(4) && !sight.sees(table, row.view(4))) continue;
-            const auto change = [&]() -> Json {
-                const auto op = row.text(3);
-                return {{"at", row.json(0)},
-                        {"actor", row.json(1)},
-                        {"row_key", shown_key(sight, table, key, row.text(2))},
-                        {"op", op},
-                        {"column", row.json(4)},
-                        {"old", shown_side(sight, table, op, row.maybe_text(5))},
-                        {"new", shown_side(sight, table, op, row.maybe_text(6))},
-                        {"write", row.json(7)}};
-            };
-            if (!take(row.integer(8), change)) return;
-        }
-    };
-    return history_page(caller, *db, request, read);
+    return history_as_seen(caller, request);
 }
 
 }  // namespace tavro

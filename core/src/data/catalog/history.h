@@ -7,7 +7,7 @@
 #include "base/json.h"
 #include "db/connection.h"
 #include "policy/caller.h"
-#include "policy/history_pages.h"
+#include "policy/history.h"
 
 // Every change of a row of a people's table is recorded in `_tavro_history` by triggers of that table: whoever writes,
 // and however, in the same transaction.

@@ -1,7 +1,5 @@
 #include "catalog/system_columns.h"
 
-#include <algorithm>
-
 namespace tavro {
 
 namespace {
@@ -15,34 +13,32 @@ namespace {
 // read as NULL for whoever has a column of the table hidden or masked.
 // (WritebackSender.TheRawRecordDoesNotShowWhatAColumnHides)
 constexpr SystemColumn kSystemColumns[] = {
-    {"_source_id", "TEXT NOT NULL DEFAULT ('pending:' || lower(hex(randomblob(8))))", "TEXT", "text", true,
+    {"_source_id", "TEXT NOT NULL DEFAULT ('pending:' || lower(hex(randomblob(8))))", "TEXT", "text",
      "The provider's record ID. With _connection it is the key of this table."},
-    {"_connection", "TEXT NOT NULL DEFAULT 'default'", "TEXT NOT NULL DEFAULT 'default'", "text", true,
+    {"_connection", "TEXT NOT NULL DEFAULT 'default'", "TEXT NOT NULL DEFAULT 'default'", "text",
      "Which account (connection) of the connector the row comes from."},
-    {"_source_created_at", "TEXT", "TEXT", "text", true,
+    {"_source_created_at", "TEXT", "TEXT", "text",
      "When the provider says the record was created (copied verbatim from the field the stream declares as "
      "created_at)."},
-    {"_source_updated_at", "TEXT", "TEXT", "text", true,
+    {"_source_updated_at", "TEXT", "TEXT", "text",
      "When the provider says the record last changed (copied verbatim from the field the stream declares as "
      "updated_at)."},
-    {"_source_deleted_at", "TEXT", "TEXT", "text", true,
+    {"_source_deleted_at", "TEXT", "TEXT", "text",
      "The provider's own deleted / archived marker, when it has one (stream deleted_flag)."},
-    {"_import_id", "INTEGER", "INTEGER", "integer", false, "The run that last wrote this row."},
-    {"_loaded_at", "TEXT DEFAULT (datetime('now'))", "TEXT", "datetime", false, "When the row was first created here."},
-    {"_updated_at", "TEXT DEFAULT (datetime('now'))", "TEXT", "datetime", false,
+    {"_import_id", "INTEGER", "INTEGER", "integer", "The run that last wrote this row."},
+    {"_loaded_at", "TEXT DEFAULT (datetime('now'))", "TEXT", "datetime", "When the row was first created here."},
+    {"_updated_at", "TEXT DEFAULT (datetime('now'))", "TEXT", "datetime",
      "When a value last changed here (moves only when a value really changes)."},
-    {"_seen_at", "TEXT", "TEXT", "datetime", false,
-     "The last complete, clean sync that saw this record at the provider."},
-    {"_sync_state", "TEXT NOT NULL DEFAULT 'synced'", "TEXT NOT NULL DEFAULT 'synced'", "text", false,
+    {"_seen_at", "TEXT", "TEXT", "datetime", "The last complete, clean sync that saw this record at the provider."},
+    {"_sync_state", "TEXT NOT NULL DEFAULT 'synced'", "TEXT NOT NULL DEFAULT 'synced'", "text",
      "synced | pending_create | pending_update | failed | conflict (write-back)"},
-    {"_sync_error", "TEXT", "TEXT", "text", false,
-     "Why a sync of this record failed, or which values the provider changed."},
-    {"_deleted_at", "TEXT", "TEXT", "datetime", true,
+    {"_sync_error", "TEXT", "TEXT", "text", "Why a sync of this record failed, or which values the provider changed."},
+    {"_deleted_at", "TEXT", "TEXT", "datetime",
      "Set by a COMPLETE run that no longer returns the record; a sync never hard-deletes. The view <table>_active "
      "hides these rows."},
-    {"_source_hash", "TEXT", "TEXT", "text", false, "Hash of the mapped provider payload at the last read."},
+    {"_source_hash", "TEXT", "TEXT", "text", "Hash of the mapped provider payload at the last read."},
     {"_raw", "TEXT CHECK(_raw IS NULL OR json_valid(_raw))", "TEXT CHECK(_raw IS NULL OR json_valid(_raw))", "json",
-     false, "The provider's JSON record, intact (opt-in per stream). Carries identity: hidden from agent lenses."},
+     "The provider's JSON record, intact (opt-in per stream). Carries identity: hidden from agent lenses."},
 };
 
 }  // namespace
@@ -50,12 +46,6 @@ constexpr SystemColumn kSystemColumns[] = {
 std::span<const SystemColumn> system_columns(bool raw) {
     const std::span all(kSystemColumns);
     return raw ? all : all.first(all.size() - 1);
-}
-
-// Write-back learns of changes from the history, so a column that is not tracked is never written back.
-bool is_tracked_column(std::string_view name) {
-    const auto* column = std::ranges::find(kSystemColumns, name, &SystemColumn::name);
-    return column == std::end(kSystemColumns) || column->tracked;
 }
 
 std::optional<std::string> column_role(std::string_view name) {

@@ -14,15 +14,11 @@ struct SystemColumn {
     std::string_view created_as;  // its SQL type in CREATE TABLE
     std::string_view added_as;    // in ALTER TABLE, which takes constant defaults only
     std::string_view type;        // its type word in the catalogue
-    bool tracked;                 // the history records its changes
     std::string_view description;
 };
 
 // In the order of a created table. `_raw` comes last and only for a stream that keeps the provider's record.
 std::span<const SystemColumn> system_columns(bool raw);
-
-// False for what changes without a change of the record itself: time stamps, sync states, the raw record.
-bool is_tracked_column(std::string_view name);
 
 // What the catalogue records of a column besides its type: `_raw` identifies people.
 std::optional<std::string> column_role(std::string_view name);

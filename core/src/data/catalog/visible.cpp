@@ -101,11 +101,6 @@ void refuse_deciding_table(const Sight& sight, std::string_view table) {
     if (sight.rests_on(table)) throw Error("refused: " + deciding_table_refusal(table));
 }
 
-bool sees_every_value(const Sight& sight, const std::string& table, const std::string& column) {
-    if (!sight.sees(table, column)) return false;
-    return !sight.granted() || find_table(*sight.granted(), table)->find(column)->plain;
-}
-
 // Whatever stores a caller's own values asks this and closed_key_columns. (GuessedValues.*, UnseenValues.*)
 void refuse_keyed_column(const Sight& sight, const std::string& table, const std::string& column, std::size_t number) {
     const auto* seen = sight.granted() ? find_table(*sight.granted(), table) : nullptr;

@@ -41,10 +41,6 @@ void refuse_active_view(db::Connection& db, const Sight& sight, std::string_view
 // giving its name to something new, would let them decide what they see.
 void refuse_deciding_table(const Sight& sight, std::string_view table);
 
-// Whether the column is shown unmasked on every row of the table. Sight::mask does not tell: it names no mask where
-// one team shows the column on some rows and another masks or hides it on the rest.
-bool sees_every_value(const Sight& sight, const std::string& table, const std::string& column);
-
 // Refuses a value of the caller's own for a column that they see through a keyed mask: they would read it back in its
 // masked form, which tells them where the same value is stored. `number` names the row in the refusal.
 void refuse_keyed_column(const Sight& sight, const std::string& table, const std::string& column, std::size_t number);

@@ -29,8 +29,8 @@ Json check_define(const Caller& caller, const CheckRequest& check);
 // `destructive`.
 Json check_remove(const Caller& caller, const std::string& name);
 
-// Runs the named checks, or all of them, as the person. Results count for the health of the workspace unless an access
-// policy keeps a part of what the check reads from the person.
+// Runs the named checks, or all of them, as the person. What they find counts for the health of the workspace unless
+// something of what the check reads is kept from the person.
 Json check_run(const Caller& caller, std::span<const std::string> names);
 
 // A check, and what its last run over all that it reads found.
@@ -41,6 +41,7 @@ struct CheckState {
         bool ok;
         Json violations, at;
         std::vector<std::string> changed_since;  // tables and views that the run read
+        std::optional<std::string> behind;       // what is said of the persisted views among them
     };
     // Absent also where the caller may not know it.
     std::optional<Result> result;

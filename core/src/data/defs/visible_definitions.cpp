@@ -28,7 +28,7 @@ CallerReader reader_of(const Caller& caller) {
 }  // namespace
 
 VisibleDefinitions::VisibleDefinitions(const Caller& caller)
-    : store_(caller.store), bound_(caller.policy().applies()), reader_(reader_of(caller)) {
+    : store_(caller.store), sight_(caller.sight()), bound_(caller.policy().applies()), reader_(reader_of(caller)) {
     if (bound_) return;
     const auto reader = with_hidden_views(*reader_.db, caller.person);
     for (const auto& entry : reader.hidden) hidden_.insert(ascii_lower(entry.substr(0, entry.find('.'))));
@@ -88,13 +88,21 @@ bool VisibleDefinitions::hides_view(std::string_view name) { return hides(read_o
 
 bool VisibleDefinitions::hides(std::string_view sql) {
     if (contains(sql)) return false;
+    if (!bound_) return true;
+    auto db = store_reader(store_);
     try {
-        tavro::compile(*store_reader(store_), sql);
+        tavro::compile(*db, sql);
         return true;
     } catch (const db::LimitError&) {
         return true;
     } catch (const db::Error&) {
-        return false;
+        // Nobody can read it now. That must not open what rests on a hidden table to whoever did not see it before.
+        constexpr std::string_view kTables = R"sql(
+            WITH RECURSIVE named(name) AS (SELECT value FROM json_each(?) UNION SELECT lower(depends_on)
+                FROM named JOIN _tavro_deps ON lower(object)=name AND kind IN ('view','matview'))
+            SELECT t.name FROM named JOIN _tavro_tables t ON lower(t.name)=named.name AND t.kind='table')sql";
+        const auto tables = db->texts(kTables, Json(sql::words(sql)));
+        return !std::ranges::all_of(tables, [&](const auto& table) { return sight_.sees_every_column(table); });
     }
 }
 

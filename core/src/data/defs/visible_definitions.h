@@ -31,8 +31,8 @@ class VisibleDefinitions {
     std::optional<std::vector<std::string>> columns_of_view(std::string_view name);
     bool contains_definition(const Definition& definition);
 
-    // Whether the SQL compiles for others but not for this person, who must then neither replace nor drop its
-    // definition. A definition that is broken for everybody is not hidden.
+    // Whether something of what the SQL reads is kept from this person, who must then neither replace nor drop its
+    // definition. SQL that no longer compiles for anybody is judged by the tables that it names.
     bool hides(std::string_view sql);
     bool hides_view(std::string_view name);
 
@@ -43,6 +43,7 @@ class VisibleDefinitions {
     db::Statement compile(std::string_view sql);
 
     Store& store_;
+    const Sight& sight_;            // the caller's
     std::set<std::string> hidden_;  // tables and views in lower case
     Refusals reasons_;
     const bool bound_;

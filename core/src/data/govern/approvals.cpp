@@ -213,8 +213,7 @@ Json policy_request_retirement(const Caller& caller, const std::string& name, st
 
 Json policy_decide(const Caller& caller, const PolicyDecision& decision) {
     require_manager(caller.person);
-    require_unbound(caller);
-    require_governing_sight(caller);
+    require_full_sight(caller);
     Store& store = caller.store;
     const auto& actor = caller.person.email;
     const auto [action, version] = waiting_request(store, decision);

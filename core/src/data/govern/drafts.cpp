@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "catalog/visible.h"
 #include "db/sql.h"
 #include "defs/visible_definitions.h"
 #include "govern/compilation.h"
@@ -144,10 +143,7 @@ void refuse_guesses(const Caller& caller, const RowScopes& scopes) {
     auto db = reader_with_policy_functions(caller.store, caller.person.email);
     const auto tables = user_tables(*db);
     const auto is_open = [&](const auto& read) {
-        const auto& [table, column] = read;
-        if (!tables.contains(table)) return true;
-        return sight.sees(table) && sight.sees_every_row(table) &&
-               (column.empty() || sees_every_value(sight, table, column));
+        return !tables.contains(read.first) || sight.reads_in_full(read.first, read.second);
     };
     for (const auto& [table, filter] : scopes.filters) {
         if (filter == "1") continue;

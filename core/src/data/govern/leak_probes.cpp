@@ -305,21 +305,36 @@ class LeakProbes {
 
     FirstRows first_rows(const std::string& table, const Caller& member) {
         FirstRows seen;
+        bool is_cut = false;
         const auto look = [&](db::Statement& rows) {
             seen = {.columns = column_names(rows)};
             const auto scoped = index_of(seen.columns, scoped_column(table).value_or(""));
             const auto masks = masks_of(table, seen.columns);
-            for (; seen.count < kTableRows && rows.step(); ++seen.count) {
-                for (const auto& [column, mask] : masks)
-                    if (!mask_output_fits(*mask, rows.value(column))) seen.beyond_mask.insert(column);
-                if (scoped) seen.scoped.insert(json_text(rows.json(*scoped)));
+            try {
+                for (; seen.count < kTableRows && rows.step(); ++seen.count) {
+                    for (const auto& [column, mask] : masks)
+                        if (!mask_output_fits(*mask, rows.value(column))) seen.beyond_mask.insert(column);
+                    if (scoped) seen.scoped.insert(json_text(rows.json(*scoped)));
+                }
+            } catch (const db::Error& error) {
+                // A value that no statement can read says nothing against the policy.
+                if (error.primary_code() != SQLITE_TOOBIG) throw;
+                is_cut = true;
             }
             return Json();
         };
-        const auto sql = "SELECT * FROM " + sql::ident(table);
+        const auto count = [&](db::Statement& rows) {
+            for (seen.count = 0; seen.count < kTableRows && rows.step();) ++seen.count;
+            return Json();
+        };
+        const auto from = " FROM " + sql::ident(table);
         std::optional<PolicyReader> other;
         if (&member != &member_) other.emplace(read_as(member));
-        (other ? *other : reader_).read({.sql = sql, .parameters = Json::array(), .answer = look, .time = time_});
+        auto& reader = other ? *other : reader_;
+        reader.read({.sql = "SELECT *" + from, .parameters = Json::array(), .answer = look, .time = time_});
+        // This meets such a value only where the policy's own condition makes it.
+        if (is_cut)
+            reader.read({.sql = "SELECT 1" + from, .parameters = Json::array(), .answer = count, .time = time_});
         return seen;
     }
 
@@ -392,15 +407,14 @@ class LeakProbes {
     }
 
     void probe_history(const std::string& table, const Names& columns, const Names& shown, const Caller& member) {
-        std::optional<Json> history;
+        Json history;
         try {
-            history = table_history_masked(member, {.table = table, .limit = kChanges, .patience = {}});
+            history = history_as_seen(member, {.table = table, .limit = kChanges, .patience = {}});
         } catch (const Error& refusal) {
             return fail(table + ": the history is served", refusal);
         }
-        if (!history) return;
         std::set<std::string> told;
-        for (const auto& change : history->at("changes")) {
+        for (const auto& change : history.at("changes")) {
             if (change.at("column").is_string()) told.insert(change.at("column"));
             for (const auto* side : {"old", "new"})
                 if (change.at(side).is_object())

@@ -95,8 +95,7 @@ Json policy_overview(const Caller& caller) {
 }
 
 Json policy_show(const Caller& caller, const std::string& policy, std::optional<std::int64_t> number) {
-    require_unbound(caller);
-    require_governing_sight(caller);
+    require_full_sight(caller);
     auto db = store_reader(caller.store);
     const auto version = load_version(*db, policy, number);
     const auto active = db->find<std::int64_t>("SELECT active_version FROM _tavro_policies WHERE name=?", policy);

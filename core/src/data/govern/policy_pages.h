@@ -17,8 +17,8 @@ Json policy_list(const Caller& caller);
 // why a policy is broken, are told only to those who see everything, since they name tables and columns.
 Json policy_overview(const Caller& caller);
 
-// Everything that a person sees before they approve a version; the latest one unless given. Refuses whom a policy
-// binds.
+// Everything that a person sees before they approve a version; the latest one unless given. Refuses anybody
+// from whom something is kept.
 Json policy_show(const Caller& caller, const std::string& policy, std::optional<std::int64_t> version);
 
 }  // namespace tavro

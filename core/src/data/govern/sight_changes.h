@@ -5,21 +5,21 @@
 #include <utility>
 #include <vector>
 
-#include "base/cancel.h"
+#include "base/json.h"
 #include "policy/caller.h"
 
 namespace tavro {
 
 // Compares what people see as members of some teams with what they would see as members of others: the tables, and in
 // each of them the rows and the columns. It asks the policies' rules, so the size of a table does not matter; the rows
-// are only counted to tell how many they are, in the first tables of each list and for a few seconds in all.
+// are only counted to tell how many they are, and in the first tables alone. Only somebody who sees everything may be
+// told the result.
 class SightChanges {
   public:
     using Teams = std::vector<std::string>;
 
-    // `asking` is told nothing that they do not see themselves. Where several people are compared, the rows that a rule
-    // gives each of them alone are not counted, so that all of them can be told of in one sentence.
-    SightChanges(const Caller& asking, bool of_several);
+    // A rule can give each person other rows, so they are counted for one person only.
+    SightChanges(Store& store, bool counts_rows);
 
     // Null for a person who would see the same, else {opens, closes, changes, sees}, as team_preview gives it.
     Json of(const Person& person, const Teams& before, const Teams& after);
@@ -30,18 +30,15 @@ class SightChanges {
         Caller member;
         EffectivePolicy policy;
         VisibleTables tables;
-        std::map<std::string, Json> counts = {};  // of rows, by the table
     };
-    Shown& shown_to(const Person& person, const Teams& teams);
+    const Shown& shown_to(const Person& person, const Teams& teams);
 
-    Json between(Shown& before, Shown& after);
-    Json table_change(const std::string& table, Shown& before, Shown& after, bool is_counted);
-    Json rows_change(const std::string& table, Shown& before, Shown& after, bool is_counted);
-    Json row_count(const std::string& table, Shown& shown);
+    Json between(const Shown& before, const Shown& after);
+    Json table_change(const std::string& table, const Shown& before, const Shown& after, bool is_counted);
+    Json rows_change(const std::string& table, const Shown& before, const Shown& after, bool is_counted);
 
-    const Caller& asking_;
-    const bool of_several_;
-    const Deadline counting_end_ = deadline_after(std::chrono::seconds(3));
+    Store& store_;
+    const bool counts_rows_;
     std::map<std::string, Shown> known_;  // by the policies and what is hidden from the person besides
     std::map<std::pair<const Shown*, const Shown*>, Json> changes_;
 };

@@ -179,13 +179,13 @@ void require_team(db::Connection& db, const std::string& name) {
 }
 
 Json team_set(const Caller& caller, const Team& team) {
-    require_unbound(caller);
+    require_full_sight(caller);
     return set_team(caller.store, team, caller.person.email,
                     [](db::Connection& db, const Team& saved) { refuse_linked(db, saved.name); });
 }
 
 Json team_change(const Caller& caller, const std::string& name, const ListChanges& members) {
-    require_unbound(caller);
+    require_full_sight(caller);
     return set_team(caller.store, {.name = name}, caller.person.email, [&](db::Connection& db, Team& team) {
         refuse_linked(db, name);
         for (auto& row : db.query("SELECT coalesce(description,'') FROM _tavro_teams WHERE name=?", name)) {
@@ -200,7 +200,7 @@ Json team_change(const Caller& caller, const std::string& name, const ListChange
 
 Json team_preview(const Caller& caller, const std::string& name, const ListChanges& changes,
                   const std::vector<std::string>& rights_of_newcomers) {
-    require_unbound(caller);
+    require_full_sight(caller);
     auto db = store_reader(caller.store);
     refuse_linked(*db, name);
     const auto members = members_of(*db, name);
@@ -208,7 +208,7 @@ Json team_preview(const Caller& caller, const std::string& name, const ListChang
     for (const auto& [given, joins] : changes)
         for (const auto& email : normal_members({given}))
             if (contains(members, email) != joins) moves.emplace_back(email, joins);
-    SightChanges sights(caller, moves.size() > 1);
+    SightChanges sights(caller.store, moves.size() == 1);
     Json leaving = Json::array(), unread = Json::array();
     std::map<std::string, std::vector<std::string>> people_by_sight;
     for (const auto& [email, joins] : moves) {
@@ -243,7 +243,7 @@ Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLin
 }
 
 Json team_delete(const Caller& caller, const std::string& name) {
-    require_unbound(caller);
+    require_full_sight(caller);
     return remove_team(caller.store, name, caller.person.email, [&](db::Connection& db) { refuse_linked(db, name); });
 }
 

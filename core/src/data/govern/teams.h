@@ -31,8 +31,8 @@ struct TeamLink {
 };
 
 // Creates the team, or replaces its description and its members. The answer's `see_now` tells what those see from now
-// on whom other policies bind than before. Refuses a linked team, and anybody whom a policy binds: they would choose
-// what binds them.
+// on whom other policies bind than before. Refuses a linked team, and anybody from whom something is kept: they would
+// decide who sees it.
 Json team_set(const Caller& caller, const Team& team);
 // Saves only which members were changed, and refuses like team_set.
 Json team_change(const Caller& caller, const std::string& name, const ListChanges& members);
@@ -40,13 +40,15 @@ Json team_change(const Caller& caller, const std::string& name, const ListChange
 // those who join without the right to read, so that no policy shows them anything. An address that has never called
 // counts with the rights of newcomers. `sights` leaves out whoever would see the same as before:
 //
-//   {people, opens, closes, changes: [{table, rows: {grow, every, before, after}, columns: {change: [names]}}], sees}
+//   {people, opens, closes, changes: [{table, rows: {grow, every, before, after},
+//                                      columns: [{names, before, after}]}], sees}
 //
 // `opens`, `closes` and `sees` name tables, and `sees` is null where no policy would bind those people. `changes` are
-// those in the tables that they see before and after. What a column's change can be stands in sight_changes.cpp, and
-// only the first eight tables have numbers of rows. `rows` is null for the same rows.
-// It tells whether they see more of them then, whether one of both times it is every row, and how many rows they are:
-// a number, "more than 1,000", or null.
+// those in the tables that they see before and after. Of columns they tell how their values are shown: "full", "some"
+// in full, depending on the row, "masked", or "" where the column is hidden. Both times are the same where only the
+// rules differ. `rows` is null for the same rows. It tells whether they see more of them then, whether one of both
+// times it is every row, and how many rows they are: a number, "more than 1,000", or null. Only the first eight tables
+// have numbers.
 Json team_preview(const Caller& caller, const std::string& name, const ListChanges& members,
                   const std::vector<std::string>& rights_of_newcomers);
 // Saves a team on behalf of the outside directory, linked or not. Without a link, the stored one is removed.

@@ -73,7 +73,7 @@ std::string token_hash(std::string_view token) { return hex(sha256(token)); }
 
 [[noreturn]] void refuse_used_link() { throw Error("this upload link was already used: ask the agent for a new one"); }
 
-// Who asked for the link, through their agent client: a file that comes by it is bound like one that they send.
+// Who asked for the link, through their agent client: a file that comes by it is bound like one that they send now.
 Person link_owner(Store& store, std::string_view token) {
     std::string email, client;
     auto db = store_reader(store);
@@ -88,13 +88,14 @@ Person link_owner(Store& store, std::string_view token) {
     if (email.empty()) throw Error("this upload link is unknown or expired: ask the agent for a new one");
     auto person = stored_person(store, email);
     person.client = client;
+    require_right(person, "write");
     return person;
 }
 
 // Nothing here depends on the content: another file may hold the same, and a refusal would confirm that.
 void require_readable(db::Connection& db, const Sight& sight, std::string_view id, std::string_view sent_by) {
     if (sight.sees_everything() || sent_by == sight.person().email) return;
-    // An earlier build noted no table for some imports.
+    // An import names no table that was dropped since, and an earlier build noted none for some.
     const auto tables = db.texts("SELECT DISTINCT coalesce(table_name,'') FROM _tavro_imports WHERE stored_file=?", id);
     const auto is_open = [&](const auto& table) { return !table.empty() && sight.sees_whole(table); };
     // What nobody has tried yet may be meant for any table.
@@ -150,12 +151,6 @@ Json file_upload_request(const Caller& caller, std::string_view name, std::strin
         {"next",
          "give this link to the person: they open it and drop the file (CSV, up to 25 MB; the content never goes "
          "through you). Then `file_list` shows the file id, `file_profile` its shape, `import_run` loads it."}};
-}
-
-bool upload_link_valid(Store& store, std::string_view token) {
-    return store_reader(store)->count(
-               "SELECT count(*) FROM _tavro_uploads WHERE token_hash=? AND used=0 AND NOT " + kLinkIsOver,
-               token_hash(token)) > 0;
 }
 
 std::string upload_link_owner(Store& store, std::string_view token) { return link_owner(store, token).email; }

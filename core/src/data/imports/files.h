@@ -24,9 +24,7 @@ Json file_list(Store& store);
 // The base is the address of the server as people reach it, without a slash at its end.
 Json file_upload_request(const Caller& caller, std::string_view name, std::string_view base_url);
 
-bool upload_link_valid(Store& store, std::string_view token);
-
-// The person who asked for the link. Refuses one that is unknown, expired or used.
+// The person who asked for the link. Refuses one that is unknown, expired or used, or whose person may write no more.
 std::string upload_link_owner(Store& store, std::string_view token);
 
 // Stores the file and uses the link up. A refused file leaves the link as it was.

@@ -151,6 +151,8 @@ void copy_catalogue(db::Connection& db, const ConnectorImportSteps& steps) {
     for (const auto& table : kBeforeConnectors) transfer_copy_table(db, table);
     for (const auto& connector : file_connectors(db)) steps.store_connector(db, connector);
     for (const auto& table : kAfterConnectors) transfer_copy_table(db, table);
+    // The changes of their tables have other numbers here (store/versions.h).
+    db.run("UPDATE main._tavro_matviews SET versions=NULL WHERE name IN (SELECT name FROM src._tavro_tables)");
     copy_metrics(db);
     free_tables_without_recipe(db);
     skip_imported_run_ids(db);
@@ -198,6 +200,7 @@ Json import_attached(Store& store, db::Connection& db, const TransferContents& c
         for (const auto& table : contents.tables) mark_beginning(db, table);
     // The triggers come last, so that the copied rows write no history.
     for (const auto& table : contents.tables) create_history_triggers(db, table);
+    keep_row_numbers(db);
     for (const auto& search : searches) resume_search(db, search);
     for (const auto& table : contents.tables) steps.settle_table(db, table);
     answer["note"] = kNote;

@@ -122,7 +122,7 @@ Json extension_pack_list(const Caller& caller) {
 
 Json pack_set(const Caller& caller, std::string_view id, bool enabled, std::span<const std::string> hooks) {
     require_manager(caller.person);
-    require_unbound(caller);
+    require_full_sight(caller);
     const auto* pack = find_builtin_pack(id);
     if (!pack) throw Error(fmt::format("no extension '{}' (extension_pack_list shows them)", id));
     if (enabled) check_hooks(*pack, hooks);

@@ -26,8 +26,8 @@ Json packs_console_list(const Caller& caller);
 // The same without code, for agents.
 Json extension_pack_list(const Caller& caller);
 
-// A person's decision, which replaces the earlier one. The person manages the workspace, and no policy binds them,
-// since it may mask by a pack. Gives packs_console_list.
+// A person's decision, which replaces the earlier one. The person manages the workspace and sees everything, since a
+// policy may mask by a pack. Gives packs_console_list.
 Json pack_set(const Caller& caller, std::string_view id, bool enabled, std::span<const std::string> hooks);
 
 }  // namespace tavro

@@ -228,8 +228,7 @@ Json transforms_console_list(const Caller& caller) {
 Json transform_set(const Caller& caller, const std::string& name, bool enabled,
                    const std::optional<std::string>& read_hash) {
     require_manager(caller.person);
-    require_unbound(caller);
-    require_governing_sight(caller);
+    require_full_sight(caller);
     const auto& by = caller.person.email;
     with_writer(caller.store, by,
                 [&](db::Connection& db) { enabled ? enable(db, name, by, read_hash) : disable(db, name); });

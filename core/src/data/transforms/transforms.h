@@ -56,8 +56,8 @@ Json extension_transform_drop(const Caller& caller, const std::string& name);
 // {"transforms": [..]}: with code and test report, for the person who decides.
 Json transforms_console_list(const Caller& caller);
 
-// The decision of a person who manages the workspace, reads that list and is bound by no policy. When they name the
-// hash of the code that they read, no other code is enabled. Gives transforms_console_list.
+// The decision of a person who manages the workspace and sees everything. When they name the hash of the code that
+// they read, no other code is enabled. Gives transforms_console_list.
 Json transform_set(const Caller& caller, const std::string& name, bool enabled,
                    const std::optional<std::string>& read_hash = {});
 

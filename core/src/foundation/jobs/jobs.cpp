@@ -135,7 +135,7 @@ void JobRegistry::forget_oldest_finished() {
 std::shared_ptr<Job> JobRegistry::find(std::string_view id, const JobOwner& caller) const {
     std::lock_guard lock(mutex_);
     const auto found = jobs_.find(id);
-    if (found == jobs_.end() || found->second->owner_ != caller) refuse_unknown_job(id);
+    if (found == jobs_.end() || !caller.may_ask_for_job_of(found->second->owner_)) refuse_unknown_job(id);
     return found->second;
 }
 

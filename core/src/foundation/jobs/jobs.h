@@ -17,11 +17,18 @@
 // Long operations that go on while their caller waits for a while, or goes away and asks again. They live in memory.
 namespace tavro {
 
-// Who may ask for a job: this person, in this workspace.
+// Who began a job, or asks for one.
 struct JobOwner {
     std::string workspace;
     std::string person;
-    bool operator==(const JobOwner&) const = default;
+    // What is kept from the person at that moment, as `Caller::restrictions` gives it. A job's result can tell all that
+    // its owner could see, so later it is for the same person under the same restrictions, or under none.
+    std::string restrictions = {};
+
+    bool may_ask_for_job_of(const JobOwner& owner) const {
+        return workspace == owner.workspace && person == owner.person &&
+               (restrictions.empty() || restrictions == owner.restrictions);
+    }
 };
 
 class Job {
@@ -77,7 +84,7 @@ class JobRegistry {
     std::shared_ptr<Job> spawn(JobOwner owner, std::string label, Body body, std::string_view connector = "",
                                std::stop_token cancel = {});
 
-    // Another owner's job is refused like an unknown one.
+    // A job for which the caller may not ask is refused like an unknown one.
     std::shared_ptr<Job> find(std::string_view id, const JobOwner& caller) const;
 
   private:

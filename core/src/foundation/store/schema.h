@@ -20,8 +20,15 @@ std::vector<std::string> update_schema(
 // yet.
 void copy_metrics(db::Connection& db);
 
+// For whoever changes the outbox otherwise than its triggers know.
+void count_outbox(db::Connection& db);
+
 // Lets everybody write the tables that only a recipe may load which does not exist: an earlier release imported tables
 // without their recipes.
 void free_tables_without_recipe(db::Connection& db);
+
+// Some imported tables have no key, so the history names their rows by their numbers. A copy of the file keeps these
+// only for a table with an index. This gives such tables one without entries.
+void keep_row_numbers(db::Connection& db);
 
 }  // namespace tavro

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -86,7 +87,7 @@ class Store {
     // anything to free.
     bool free_idle_memory(std::chrono::steady_clock::duration unused);
 
-    // Empties the journal once it is long. While reads overlap SQLite never can, and the journal would grow without
+    // Copies the journal, and empties it once it is long. While reads overlap SQLite never can, and it would grow without
     // end: so this holds new writes back for a moment, until those who read are done. No read waits.
     void fold_journal();
     // Has the next call empty it however short it is. Until then the workspace's file keeps the room that is free.
@@ -104,6 +105,9 @@ class Store {
     void discard_unread(std::string table);
     // Gives the discarded tables, and those that an earlier process left, once.
     std::vector<std::string> take_discarded();
+
+    // When the rows that each persisted view shows began to be read (defs/views.cpp). For whoever holds the writer.
+    std::map<std::string, std::chrono::steady_clock::time_point> view_beginnings;
 
     // Writes at once when the writer is free. Otherwise the write joins a bounded list, which the writer's holder
     // commits before it lets go. A failure is logged.

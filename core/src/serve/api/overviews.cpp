@@ -86,12 +86,13 @@ Answer site_icon(RouteCall& call) {
     return Json{{"icon", icon ? Json(*icon) : Json()}};
 }
 
-Answer activity_page(WorkspaceCall& call) {
-    return activity(call.caller, {.search = call.query("search"),
-                                  .from = call.query("from"),
-                                  .until = call.query("until"),
-                                  .before = parse_integer(call.query("before")),
-                                  .only_changes = call.query("only") == "changes"});
+Answer activity_page(WorkspaceCall& call, Json reading_tools) {
+    return activity(call.caller,
+                    {.search = call.query("search"),
+                     .from = call.query("from"),
+                     .until = call.query("until"),
+                     .before = parse_integer(call.query("before")),
+                     .left_out = call.query("only") == "changes" ? std::move(reading_tools) : Json::array()});
 }
 
 Answer feedback_list(WorkspaceCall& call) { return Json{{"feedback", newest_feedback(call.caller, kListedFeedback)}}; }

@@ -11,7 +11,8 @@ Answer local_overview(WorkspaceCall& call);
 Answer data_part(WorkspaceCall& call);
 
 Answer site_icon(RouteCall& call);
-Answer activity_page(WorkspaceCall& call);
+// The calls of people under access policies that only read are so many that nobody would find a change among them.
+Answer activity_page(WorkspaceCall& call, Json reading_tools);
 Answer feedback_list(WorkspaceCall& call);
 Answer admin_demo_load(WorkspaceCall& call);
 

@@ -9,9 +9,10 @@ namespace tavro::api {
 namespace {
 
 // A workspace that cannot be opened has no valid links.
-bool link_valid(ServerState& server, std::string_view workspace, std::string_view token) {
+bool takes_file(ServerCall& call) {
     try {
-        return upload_link_valid(server.registry.workspace(workspace), token);
+        upload_check(call);
+        return true;
     } catch (const Error&) {
         return false;
     }
@@ -20,7 +21,7 @@ bool link_valid(ServerState& server, std::string_view workspace, std::string_vie
 }  // namespace
 
 Answer upload_page(ServerCall& call) {
-    const bool is_open = link_valid(call.state, call.path[0], call.path[1]);
+    const bool is_open = takes_file(call);
     return net::Response{.status = is_open ? 200 : 410,
                          .headers = {{"content-type", "text/html; charset=utf-8"},
                                      {"cache-control", "no-store"},

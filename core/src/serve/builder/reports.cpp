@@ -162,14 +162,13 @@ std::vector<std::string> measure_efficiency(const Report& report) {
         if (!name) continue;
         const auto* stream = connector ? find_stream(connector->spec, *name) : nullptr;
         const auto strategy = stream ? stream->batching.strategy : "";
-        for (auto& run : report.db.query(
-                 "SELECT coalesce(fetched,0), coalesce(http_calls,0), complete, one_by_one FROM _tavro_connector_runs "
-                 "WHERE connector=? AND stream=? AND dry_run=1 ORDER BY id DESC LIMIT 1",
-                 report.session.connector, *name)) {
+        for (auto& run :
+             report.db.query("SELECT coalesce(fetched,0), coalesce(http_calls,0), complete FROM _tavro_connector_runs "
+                             "WHERE connector=? AND stream=? AND dry_run=1 ORDER BY id DESC LIMIT 1",
+                             report.session.connector, *name)) {
             const auto records = static_cast<std::size_t>(run.integer(0));
             const auto calls = static_cast<std::size_t>(run.integer(1));
-            const auto measured =
-                efficiency_report(records, calls, strategy, Trial{run.integer(2) == 1, run.integer(3) == 1});
+            const auto measured = efficiency_report(records, calls, strategy, run.integer(2) == 1);
             status["efficiency"] = {{"records_per_call", measured.at("records_per_call")},
                                     {"verdict", measured.at("verdict")}};
             if (measured.at("verdict") == "unit")

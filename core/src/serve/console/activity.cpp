@@ -8,23 +8,6 @@ namespace {
 
 constexpr std::size_t kPage = 30;
 
-// The tools that only read and leave an entry. Those of people under access policies are so many that nobody would find
-// a change among them.
-constexpr std::string_view kReadingTools[] = {"connector_call",
-                                              "connector_mcp_tools",
-                                              "extension_anonymization_suggest",
-                                              "extension_meaning_passage_search",
-                                              "extension_meaning_status",
-                                              "extension_transform_test",
-                                              "file_profile",
-                                              "outbox_list",
-                                              "question_run",
-                                              "sql_query",
-                                              "table_describe",
-                                              "table_history",
-                                              "table_profile",
-                                              "workspace_describe"};
-
 }  // namespace
 
 Json activity(const Caller& caller, const ActivityPage& page) {
@@ -39,8 +22,8 @@ Json activity(const Caller& caller, const ActivityPage& page) {
                                "AND instr(replace(lower(concat_ws(' ', who, tool, summary)), '_', ' '), "
                                "replace(lower(?3), '_', ' ')) "
                                "AND tool NOT IN (SELECT value FROM json_each(?6)) ORDER BY id DESC LIMIT ?4",
-                               caller.only_author(), page.before, page.search, kPage + 1, kAdministrator,
-                               page.only_changes ? Json(kReadingTools) : Json::array(), page.from, page.until))
+                               caller.only_author(), page.before, page.search, kPage + 1, kAdministrator, page.left_out,
+                               page.from, page.until))
         entries.push_back(row.named_columns(0));
     const bool has_more = entries.size() > kPage;
     if (has_more) entries.elements().pop_back();

@@ -104,6 +104,7 @@ Checks checks(db::Connection& db, Known& known) {
                               {"ok", result ? Json(result->ok) : Json()},
                               {"last_run", result ? result->at : Json()},
                               {"changed_since", result ? Json(result->changed_since) : Json::array()}});
+        if (result && result->behind) checks.all.back()["behind"] = *result->behind;
         if (never_ran) checks.never_ran.push_back(name);
         if (result && !result->ok && severity == "error") checks.failing.push_back(name);
     }

@@ -8,7 +8,9 @@ namespace {
 constexpr std::int64_t kLongestWait = 40;  // seconds
 
 std::shared_ptr<Job> named_job(const ToolCall& call) {
-    return call.server.jobs.find(call.args.text("job_id"), {call.caller.store.workspace(), call.caller.person.email});
+    const auto& caller = call.caller;
+    return call.server.jobs.find(call.args.text("job_id"),
+                                 {caller.store.workspace(), caller.person.email, caller.restrictions()});
 }
 
 Json job_status(ToolCall& call) {
@@ -28,7 +30,7 @@ Json job_cancel(ToolCall& call) {
 std::vector<Tool> job_tools() {
     using enum Tool::Trait;
     return {
-        {"job_status", read_only | waits, "Job status", kForEverybody, job_status},
+        {"job_status", read_only | waits, "Job status", "write", job_status},
         {"job_cancel", destructive, "Cancel a job", kForEverybody, job_cancel},
     };
 }

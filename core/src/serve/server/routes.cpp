@@ -35,6 +35,13 @@ Answer answer_agent(const McpEndpoint& mcp, ServerCall& call) {
     return mcp.answer(call.text, sender);
 }
 
+Answer activity_of_tools(WorkspaceCall& call) {
+    Json reading = Json::array();
+    for (const auto& tool : all_tools())
+        if (tool.is(Tool::read_only)) reading.push_back(tool.name);
+    return api::activity_page(call, std::move(reading));
+}
+
 }  // namespace
 
 std::vector<Route> all_routes(const McpEndpoint& mcp) {
@@ -76,7 +83,7 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/admin/overview", admin(readers, "overview"), admin_overview, {.failure = server_error}},
         {"GET", "/admin/ui/data", admin(managers, "ui_data"), data_part},
         {"GET", "/admin/ui/favicon", admin(readers, "ui_favicon"), site_icon},
-        {"GET", "/admin/activity", admin(managers, "activity"), activity_page},
+        {"GET", "/admin/activity", admin(managers, "activity"), activity_of_tools},
         {"GET", "/admin/feedback", admin(managers, "feedback"), feedback_list, {.failure = bare}},
         {"POST", "/admin/demo", audited_admin(administrator, "demo"), admin_demo_load},
         {"GET", "/admin/packs", admin(managers, "packs"), pack_list},

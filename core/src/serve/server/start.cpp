@@ -42,7 +42,8 @@ constexpr auto kIdleMemoryKept = std::chrono::seconds(15);
 // A search reads the vectors of a large table for a second or more.
 constexpr auto kVectorsKept = std::chrono::minutes(10);
 constexpr auto kTidyPeriod = std::chrono::seconds(5);
-constexpr auto kJournalPeriod = std::chrono::seconds(1);
+// In a busy second a journal grows so long that a commit would wait for its copy.
+constexpr auto kJournalPeriod = std::chrono::milliseconds(250);
 constexpr auto kOldRowsPeriod = std::chrono::seconds(5);
 constexpr auto kSchedulePeriod = std::chrono::seconds(15);
 constexpr auto kMeaningWatchPeriod = std::chrono::seconds(2);

@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "base/thread.h"
+#include "base/thread_time.h"
 #include "guard/agent_write.h"
 #include "guard/read.h"
 #include "guarded_space.h"
@@ -207,8 +208,11 @@ TEST_F(SqlLimits, TheTimeLimitHoldsWhileManyConditionsArePlanned) {
     };
     for (const auto& sql : cases) {
         const auto start = Clock::now();
+        const auto computed = thread_time();
+        // Where others keep the processors busy, the statement may wait for 9 s, but not compute for longer than 3 s.
         EXPECT_THAT(limited(sql, 3s), testing::MatchesRegex("database: interrupted after (3|9) s"))
             << sql.substr(0, 60);
+        EXPECT_LT(thread_time() - computed, 5s) << sql.substr(0, 60);
         EXPECT_LT(Clock::now() - start, 12s) << sql.substr(0, 60);
     }
 }

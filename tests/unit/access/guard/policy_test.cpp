@@ -137,7 +137,7 @@ TEST_F(BoundCaller, WritesOnlyWithWhatTheySeeAsItIsStored) {
         {"INSERT INTO notes SELECT new FROM _tavro_history",
          "refused: the table '_tavro_history' is not in your rights"},
         {"INSERT INTO notes SELECT name FROM top_people",
-         "refused: a view in this statement reads what is not in your rights"},
+         "refused: a view in this statement reads what is not in your rights, or is broken"},
         {"INSERT INTO badges VALUES(7,'x') ON CONFLICT(id) DO UPDATE SET code=badges.code",
          replace_all(orders, "orders", "badges")},
         // Conditions and counts.

@@ -36,6 +36,8 @@ const std::string kNoWrite =
     "refused: reading only allows SELECT / WITH (and PRAGMA table_info). A write goes through `sql_execute` ('write' "
     "right).";
 
+const std::string kInView = "refused: a view in this statement reads what is not in your rights, or is broken";
+
 std::string internal(const std::string& table) {
     return fmt::format("refused: '{}' is an internal Tavro table: it cannot be read", table);
 }
@@ -116,7 +118,7 @@ TEST(GuardedRead, NoQueryReachesWhatIsHidden) {
                        {"EXPLAIN SELECT total FROM orders", table},
                        {"PRAGMA table_info(orders)", table},
                        // What is built on hidden things, and what shows them in passing.
-                       {"SELECT name FROM customers", column},
+                       {"SELECT name FROM customers", kInView},
                        {"SELECT new FROM _tavro_history", internal("_tavro_history")},
                        {"SELECT sql FROM sqlite_schema", internal("sqlite_master")},
                        {"SELECT name FROM _tavro_tables", internal("_tavro_tables")},
@@ -124,6 +126,24 @@ TEST(GuardedRead, NoQueryReachesWhatIsHidden) {
                         "invalid SQL: no such table: peopel — tables in this space: notes, people. "
                         "`workspace_describe` details them."},
                    });
+}
+
+// SQLite looks for the columns of a view before it asks who may read the table.
+TEST(GuardedRead, ABrokenViewTellsNothingOfAHiddenTable) {
+    GuardedSpace space;
+    space.execute(
+        "CREATE VIEW sums AS SELECT total FROM orders; CREATE VIEW most AS SELECT max(total) AS total FROM sums;"
+        "INSERT INTO _tavro_tables(name,kind) VALUES('sums','view'),('most','view')");
+    space.policy("chat", "client", "chat", R"({"tables": {"orders": {"hidden": true}}})");
+    auto chat = person({"read"});
+    chat.client = "chat";
+    for (const auto* change : {"", "DROP TABLE orders; CREATE TABLE orders(id, amount)"}) {
+        space.execute(change);
+        for (const auto* sql : {"SELECT * FROM sums", "SELECT total FROM most", "SELECT amount, 'orders' FROM sums"})
+            for (const auto& reader : {person({"read"}, {"orders"}), chat})
+                EXPECT_EQ(answer_of(space.store, reader, sql), kInView) << sql << change;
+    }
+    EXPECT_EQ(answer_of(space.store, person({"read"}), "SELECT * FROM most"), "Invalid SQL: no such column: total");
 }
 
 TEST(GuardedRead, NeedsTheRight) {

@@ -218,7 +218,7 @@ TEST(GuardedWrite, AViewCannotPassForAHistoryTrigger) {
     });
     const auto member = person({"read", "write"});
     EXPECT_EQ(write(space.store, member, "INSERT INTO badges(id) SELECT 5 FROM mine"),
-              "refused: a view in this statement reads what is not in your rights");
+              "refused: a view in this statement reads what is not in your rights, or is broken");
     EXPECT_EQ(write(space.store, member, "INSERT INTO badges VALUES(5,'a_mh_b')"), R"({"rows_affected":1})");
 }
 

@@ -2,16 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include <thread>
-
-#include "base/thread_time.h"
 #include "catalog/history.h"
 #include "support/policy_space.h"
 
 namespace tavro {
 namespace {
-
-using namespace std::chrono_literals;
 
 struct Change {
     std::string_view table, key, op;
@@ -36,10 +31,8 @@ struct MaskedHistory : testing::Test {
 
     // "row_key op column old new" of every change.
     std::string history(const std::string& table, std::int64_t limit = 50) {
-        const auto answer = table_history_masked({space, ana}, {.table = table, .limit = limit});
-        if (!answer) return "no policy";
         std::string lines;
-        for (const auto& change : answer->at("changes"))
+        for (const auto& change : history_as_seen({space, ana}, {.table = table, .limit = limit}).at("changes"))
             lines += change["row_key"].get<std::string>() + " " + change["op"].get<std::string>() + " " +
                      json_text(change["column"]) + " " + json_text(change["old"]) + " " + json_text(change["new"]) +
                      "\n";
@@ -59,7 +52,6 @@ TEST_F(MaskedHistory, ShowsVisibleRowsAndColumnsThroughTheirMasks) {
         {"people", "[3]", "update", nullptr, "a", "b"},
         {"orders", "[10]", "update", "total", "1", "2"},
     });
-    EXPECT_EQ(history("people"), "no policy");
     space.policy("sales", "team", "Sales", R"({"tables": {"people": {"rows": "region='north'",
         "columns": {"id": "allow", "name": {"mask": "initial"}, "email": "allow"}}}})");
     EXPECT_EQ(history("people"),
@@ -69,19 +61,16 @@ TEST_F(MaskedHistory, ShowsVisibleRowsAndColumnsThroughTheirMasks) {
     EXPECT_EQ(history("people", 0), "[3] update \"name\" null \"C.\"\n");
     EXPECT_EQ(test::error_of([&] { history("orders"); }), "table 'orders' unknown.");
 
-    // Pages go on where the last one ended, and their number is that of the visible changes.
+    // Pages go on where the last one ended. Whether something hidden is older shows in none.
     std::string pages;
     HistoryRequest request = {.table = "people", .limit = 1};
-    for (int older = 2; older >= 0; --older) {
-        auto answer = *table_history_masked({space, ana}, request);
-        EXPECT_EQ(answer.value("older_changes", 0), older);
+    do {
+        const auto answer = history_as_seen({space, ana}, request);
         request.before = answer.value("before", "");
-        EXPECT_EQ(answer["changes"].size(), 1U);
-        pages += answer["changes"][0]["op"].get<std::string>() + " ";
+        pages += answer["changes"].empty() ? "nothing" : answer["changes"][0]["op"].get<std::string>() + " ";
         EXPECT_EQ(json_text(answer["policy"]), R"(["sales@1"])");
-    }
-    EXPECT_EQ(pages, "update insert insert ");
-    EXPECT_EQ(request.before, "");
+    } while (!request.before.empty());
+    EXPECT_EQ(pages, "update insert insert nothing");
 }
 
 TEST_F(MaskedHistory, ReadsOnWhileOthersChangedRowsThatAreHidden) {
@@ -93,37 +82,10 @@ TEST_F(MaskedHistory, ReadsOnWhileOthersChangedRowsThatAreHidden) {
 
     // A reading that ended early says so, and the next one goes on there.
     HistoryRequest request = {.table = "people", .patience = {}};
-    const auto first = *table_history_masked({space, ana}, request);
+    const auto first = history_as_seen({space, ana}, request);
     EXPECT_EQ(first["changes"], Json::array());
-    EXPECT_EQ(first["older_changes"], "not read yet: pass `before` to go on");
     request = {.table = "people", .before = first["before"]};
-    EXPECT_EQ((*table_history_masked({space, ana}, request))["changes"].size(), 1U);
-}
-
-TEST_F(MaskedHistory, AFullPageWaitsOnlyAMomentForTheNumberOfOlderChanges) {
-    record(std::vector<Change>(20'000, {"people", "[2]", "update", "name", "Bo", "Boo"}));
-    int pieces = 0;
-    const auto page =
-        history_page({space, ana}, *store_reader(space.store), {.table = "people", .limit = 1, .patience = 1h},
-                     [&](const HistoryPiece& piece, const TakeChange& take) {
-                         if (++pieces == 1) take(piece.from, [] { return Json("the newest"); });
-                         std::this_thread::sleep_for(250ms);
-                     });
-    EXPECT_EQ(page["changes"], Json{"the newest"});
-    EXPECT_EQ(page["older_changes"], "not read yet: pass `before` to go on");
-    EXPECT_EQ(pieces, 1);
-}
-
-TEST_F(MaskedHistory, ACountThatTakesLongEndsAtARoundNumber) {
-    record({{"people", "[1]", "update", "name", "Ad", "Ada"}});
-    const auto page = history_page({space, ana}, *store_reader(space.store), {.table = "people", .limit = 1},
-                                   [&](const HistoryPiece&, const TakeChange& take) {
-                                       for (int change = 43; change > 0; --change)
-                                           take(change, [] { return Json("a change"); });
-                                       for (const auto begin = thread_time(); thread_time() - begin < 10ms;) {
-                                       }
-                                   });
-    EXPECT_EQ(page["older_changes"], "at least 10");
+    EXPECT_EQ(history_as_seen({space, ana}, request)["changes"].size(), 1U);
 }
 
 TEST_F(MaskedHistory, TheRowKeyIsMaskedLikeItsColumns) {
@@ -165,20 +127,20 @@ TEST_F(MaskedHistory, OfATableWithoutAKeyGoesByRowid) {
     EXPECT_EQ(history("salaries"), "[1] update \"amount\" \"4999\" \"5000\"\n");
 }
 
-// A row's earlier versions are judged like rows: each by today's rules.
-TEST_F(MaskedHistory, ShowsNothingOfAVersionThatTheRulesHide) {
+// The columns that a change left alone hold what they held before it.
+TEST_F(MaskedHistory, BeginsWithTheWholeRowWhereThatCameIntoView) {
     space.execute(
         "CREATE TABLE posts(id INTEGER PRIMARY KEY, status TEXT COLLATE NOCASE, text TEXT, level INTEGER, mark);"
         "INSERT INTO _tavro_tables(name,kind) VALUES('posts','table')");
     with_writer(space, "system", [](db::Connection& db) { create_history_triggers(db, "posts"); });
     for (const auto* change : {
              "INSERT INTO posts VALUES(1,'draft','a secret',5,1)",
-             "UPDATE posts SET text='another secret'",
              "UPDATE posts SET text='for all', status='Published'",
              "UPDATE posts SET text='better'",
              "UPDATE posts SET status='draft'",
              "UPDATE posts SET text='a third secret', level=15",
-             "UPDATE posts SET text='good', status='published', level=10",
+             // Nobody could read the row between the statements of one write.
+             "UPDATE posts SET status='published'; UPDATE posts SET text='good', level=10",
              "UPDATE posts SET text='best'",
          })
         space.execute(change);
@@ -193,32 +155,66 @@ TEST_F(MaskedHistory, ShowsNothingOfAVersionThatTheRulesHide) {
     };
     const std::string published =
         "[1] update \"text\" \"good\" \"best\"\n"
-        "[1] update \"text\" null \"good\"\n"
-        "[1] update \"status\" null \"published\"\n"
-        // It cannot be told from a part of the statement before it, and was seen then.
-        "[1] update \"text\" \"better\" null\n"
-        "[1] update \"status\" \"Published\" null\n"
-        "[1] update \"text\" \"for all\" \"better\"\n"
-        "[1] update \"text\" null \"for all\"\n"
-        "[1] update \"status\" null \"Published\"\n";
+        "[1] insert null null {\"id\":\"1\",\"status\":\"published\",\"text\":\"good\"}\n";
     EXPECT_EQ(shown("t.status='published'"), published);
     EXPECT_EQ(shown("status IN (SELECT 'published' FROM main.owners) AND _rowid_=1"), published);
     // Numbers are compared as numbers: as a text, 5 comes after 10.
-    EXPECT_EQ(shown("level >= 10").find("secret\" \"for all"), std::string::npos);
-    EXPECT_THAT(shown("level >= 10"), testing::HasSubstr("\"a third secret\" \"good\""));
-    EXPECT_THAT(shown("level >= 10"), testing::Not(testing::HasSubstr("for all")));
+    EXPECT_EQ(shown("level >= 10"),
+              "[1] update \"text\" \"good\" \"best\"\n"
+              "[1] update \"text\" \"a third secret\" \"good\"\n"
+              "[1] update \"status\" \"draft\" \"published\"\n"
+              "[1] insert null null {\"id\":\"1\",\"status\":\"draft\",\"text\":\"a third secret\"}\n");
     // Where every version is seen, so is every change.
-    EXPECT_THAT(shown("id=1"),
-                testing::HasSubstr("insert null null {\"id\":\"1\",\"status\":\"draft\",\"text\":\"a secret\"}"));
+    EXPECT_THAT(shown("id=1"), testing::EndsWith("\"Published\"\n[1] insert null null "
+                                                 "{\"id\":\"1\",\"status\":\"draft\",\"text\":\"a secret\"}\n"));
     // Nothing tells whether the mark was the number 1 or the text.
     space.execute("UPDATE posts SET mark='x'");
-    EXPECT_EQ(shown("mark <> 1"), "[1] update \"text\" null \"best\"\n");
+    EXPECT_EQ(shown("mark <> 1"), "[1] insert null null {\"id\":\"1\",\"status\":\"published\",\"text\":\"best\"}\n");
 
     // A row that takes the number of another one does not show that one's changes.
     space.execute(
         "UPDATE posts SET id=2; INSERT INTO posts VALUES(3,'published','new',5,1); UPDATE posts SET id=1 WHERE id=3");
     space.execute("DELETE FROM posts WHERE id=2");
     EXPECT_EQ(shown("t.status='published'"), "[1] update \"id\" \"3\" \"1\"\n");
+}
+
+// Each team shows a column of its own, so a row that passes from one to the other shows what the first one hid.
+TEST_F(MaskedHistory, BeginsAnewWhereAnotherTeamShowsTheRow) {
+    with_writer(space, "system", [](db::Connection& db) { create_history_triggers(db, "people"); });
+    space.join_team("Support", "ana@example.com");
+    const auto policy = [&](const char* team, const char* region, const char* column) {
+        const Json people = {{"rows", region}, {"columns", {{"region", "allow"}, {column, "allow"}}}};
+        space.policy(team, "team", team, json_text({{"tables", {{"people", people}}}}));
+    };
+    policy("Sales", "region='north'", "name");
+    policy("Support", "region<>'north'", "salary");
+    space.execute("UPDATE people SET name='Ada' WHERE id=1; UPDATE people SET region='east' WHERE id=1");
+    space.execute("UPDATE people SET region='west' WHERE id=1");
+    EXPECT_EQ(history("people"),
+              "[null] update \"region\" \"east\" \"west\"\n"
+              "[null] insert null null {\"region\":\"east\",\"salary\":\"5000\"}\n");
+}
+
+// A statement fails on a value of 32 MB, and a provider may send one.
+TEST_F(MaskedHistory, IsToldBesideAValueThatNoAnswerHolds) {
+    with_writer(space.store, "system", [](db::Connection& db) {
+        create_history_triggers(db, "people");
+        db.batch(
+            "UPDATE people SET email=CAST(zeroblob(34000000) AS TEXT) WHERE id=2; UPDATE people SET name='Ada' WHERE id=1;"
+            "UPDATE people SET region='east' WHERE id=2; DELETE FROM people WHERE id=3");
+    });
+    const std::string large = "\"<more than 4000000 octets>\"";
+    EXPECT_THAT(history("people"), testing::HasSubstr("[2] update \"email\" \"bo@example.com\" " + large));
+    space.policy("sales", "team", "Sales", R"({"tables": {"people": {"rows": "region='east'",
+        "columns": {"name": "allow", "email": "allow"}}}})");
+    EXPECT_EQ(history("people"), "[null] insert null null {\"name\":\"Bo Chen\",\"email\":" + large + "}\n");
+    space.policy("sales", "team", "Sales", R"({"tables": {"people": {"columns": {"name": "allow"}}}})");
+    EXPECT_EQ(history("people"), "[null] update \"name\" \"Ada Byron\" \"Ada\"\n");
+    // A rule cannot judge the row that held it.
+    space.execute("UPDATE people SET email='b' WHERE id=2");
+    space.policy("sales", "team", "Sales",
+                 R"({"tables": {"people": {"rows": "email='b'", "columns": {"name": "allow"}}}})");
+    EXPECT_EQ(history("people"), "[null] insert null null {\"name\":\"Bo Chen\"}\n");
 }
 
 // What a rule looks up may be a large table, and one page can ask about a thousand versions.
@@ -230,14 +226,15 @@ TEST(MaskedHistoryOfManyVersions, ReadsOnceWhatTheRulesLookUp) {
     }});
     space.execute(
         "WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 1000)"
-        "INSERT INTO badges(code) SELECT CASE i WHEN 999 THEN 'north' WHEN 1000 THEN 'south' END FROM n");
+        "INSERT INTO badges(code) SELECT CASE i WHEN 999 THEN 'north' WHEN 1000 THEN 'south' END FROM n;"
+        "INSERT INTO owners(region) VALUES('south')");
     with_writer(space, "system", [](db::Connection& db) { create_history_triggers(db, "people"); });
     for (int i = 0; i < 60; ++i)
         space.execute("UPDATE people SET region=iif(region='north','south','north'), salary=salary+1 WHERE id=1");
     space.join_team("Sales", "ana@example.com");
     const std::pair<const char*, int> cases[] = {
         // Once for the rows as they are, and once for what they were.
-        {"region IN (SELECT region FROM main.owners WHERE looked_up(region)) AND id=1", 2},
+        {"region IN (SELECT region FROM main.owners WHERE looked_up(region)) AND id=1", 4},
         // The look-ups have no index of the table, and read it only to make one.
         {"EXISTS (SELECT 1 FROM main.badges b WHERE looked_up(b.id) AND b.code = t.region) AND id=1", 300},
     };
@@ -245,8 +242,8 @@ TEST(MaskedHistoryOfManyVersions, ReadsOnceWhatTheRulesLookUp) {
         const Json people = {{"rows", rule}, {"columns", {{"region", "allow"}, {"salary", "allow"}}}};
         space.policy("sales", "team", "Sales", json_text({{"tables", {{"people", people}}}}));
         looked_up = 0;
-        const auto page = table_history_masked({space, test::person({"read"})}, {.table = "people", .limit = 100});
-        EXPECT_GE(page->at("changes").size(), 60U) << rule;
+        const auto page = history_as_seen({space, test::person({"read"})}, {.table = "people", .limit = 100});
+        EXPECT_GE(page.at("changes").size(), 60U) << rule;
         EXPECT_LE(looked_up, most) << rule;
     }
 }
@@ -261,7 +258,7 @@ TEST_F(MaskedHistory, KnowsARowOnlyAsItIsWhereARuleReadsAComputedColumn) {
             {"posts", "[1]", "update", "text", "better", "best"}});
     space.policy("sales", "team", "Sales",
                  R"({"tables": {"posts": {"rows": "twice > 3", "columns": {"text": "allow"}}}})");
-    EXPECT_EQ(history("posts"), "[null] update \"text\" null \"best\"\n");
+    EXPECT_EQ(history("posts"), "[null] insert null null {\"text\":\"best\"}\n");
 }
 
 // A key may hold a NULL, and then it is no longer that of one row. Nothing tells which of them has changed.

@@ -364,6 +364,52 @@ TEST_F(SessionLanes, WhoeverSharesNeedsTheRightToIt) {
     EXPECT_EQ(rows("SELECT DISTINCT outcome FROM _tavro_audit WHERE tool='session_shared' ORDER BY 1"), "ok refused");
 }
 
+// The connector "vault" reads what is hidden from Bob at the site of which he makes a connector too.
+struct SessionsOfAHiddenSite : SessionLanes {
+    const std::string bob = "bob@example.com";
+
+    SessionsOfAHiddenSite() {
+        person_set(store, bob, std::vector<std::string>{"read", "write", "schema"}, std::vector<std::string>{"vault"});
+        provider.otherwise(Reply::text(R"(["omicron"])"));
+        choose("cloud");
+    }
+    void add(const std::string& person, const std::string& name) {
+        Json spec = connector_spec(provider.url(), kSession);
+        spec["streams"][0] = stream_spec(name);
+        const auto outcome = ask(person, "connector_define", {{"name", name}, {"spec", spec}});
+        ASSERT_EQ(outcome.refusal, std::nullopt);
+    }
+};
+
+TEST_F(SessionsOfAHiddenSite, AreSharedOnlyByThoseWhoSeeItWhole) {
+    add(caller, "vault");
+    only_browser_is_of(bob);
+    EXPECT_THAT(text_or_empty(call("connector_call", {{"connector", "vault"}, {"path", "/items"}})),
+                HasSubstr("does not read its site as bob@example.com"))
+        << "he is the only one with a browser";
+    browser->share(provider.url(), {{"sid", "cookie-of-bob"}});
+    wait_for_saves();
+    EXPECT_TRUE(secrets("vault").empty());
+    EXPECT_EQ(rows("SELECT DISTINCT outcome FROM _tavro_audit WHERE tool='session_shared'"), "refused");
+}
+
+TEST_F(SessionsOfAHiddenSite, ServeNoConnectorWhoseAuthorDoesNotSeeItWhole) {
+    const auto read_own = [&] {
+        return ask(bob, "connector_call", {{"connector", "own"}, {"path", "/items"}}).refusal.value_or("omicron");
+    };
+    add(bob, "own");
+    share();
+    EXPECT_EQ(read_own(), "omicron") << "nothing there is hidden from him yet";
+    add(caller, "vault");
+    EXPECT_THAT(read_own(), HasSubstr("connector 'vault' reads data that your rights"));
+    EXPECT_THAT(text_or_empty(call("connector_call", {{"connector", "own"}, {"path", "/items"}})),
+                HasSubstr("does not read its site as ana@example.com"));
+    session_forget(live, store, caller, "own");
+    share();
+    EXPECT_TRUE(secrets("own").empty());
+    EXPECT_TRUE(secrets("vault").contains("session_cookies"));
+}
+
 TEST_F(SessionLanes, AStopStoresTheSharesThatStillWait) {
     live.hub.shared_sessions.add(caller, {store.workspace(), "127.0.0.1", "{}", "{}"});
     state.stop.raise();

@@ -366,6 +366,36 @@ TEST_F(StreamRuns, ChangesOfPeopleSurviveARun) {
               "null,mine late,mine waits,mine");
 }
 
+TEST_F(StreamRuns, TellTheirResultOnlyToWhomNothingMoreIsKeptFromThanFromWhoeverBeganThem) {
+    prepare("const [[word]] = ctx.query('SELECT word FROM vault').rows; ctx.http.get('/end'); throw new Error(word)");
+    execute(R"(CREATE TABLE vault(word TEXT); INSERT INTO vault VALUES('omicron');
+               INSERT INTO _tavro_tables(name,kind) VALUES('vault','table'))");
+    policy("chats", "client", "chat", R"({"tables":{"vault":{"columns":{"word":{"mask":"initial"}}}}})");
+    const auto begun_by = [&](const char* agent) {
+        client = agent;
+        Gate end;
+        provider.on("/end", Reply::text("").held_by(end));
+        const auto started = start_run();
+        end.release();
+        call("job_status", started);
+        return started;
+    };
+    const auto job = begun_by("unknown"), masked = begun_by("chat");
+    const auto told = [&](const Json& which) { return json_text(call("job_status", which)); };
+    EXPECT_THAT(told(masked), HasSubstr("O. (line"));
+    EXPECT_THAT(told(job), StartsWith("\"job '"));
+    client = "unknown";
+    EXPECT_THAT(told(masked), HasSubstr("O. (line"));
+    EXPECT_THAT(told(job), HasSubstr("omicron"));
+
+    person_set(store, caller, Texts{"read", "write"}, Texts{"vault"});
+    EXPECT_THAT(told(job), StartsWith("\"job '"));
+    person_set(store, caller, Texts{"read"}, {});
+    EXPECT_THAT(told(job), HasSubstr("right 'write' missing"));
+    person_set(store, caller, Texts{"write"}, {});
+    EXPECT_THAT(told(job), HasSubstr("omicron"));
+}
+
 TEST_F(StreamRuns, BringBackAnErasedPersonOnlyWhileTheServiceHasThem) {
     prepare(kPages);
     const auto erase = [&] {

@@ -104,13 +104,14 @@ TEST_F(History, TellsAMassUpdatePageByPage) {
     write("UPDATE people SET age=0");
     HistoryRequest request = {.table = "people", .limit = 5000};
     std::set<std::string> restored;
-    for (int older = 2468 - 500; older >= 0; older -= 500) {
+    for (const auto size : {500U, 500U, 500U, 500U, 468U}) {
         const auto page = table_history({space, full_person()}, request);
-        EXPECT_EQ(page.value("older_changes", Json(0)), older > 1000 ? Json("at least 1,000") : Json(older));
+        EXPECT_EQ(page["changes"].size(), size);
         for (const auto& change : page["changes"])
             if (change["op"] == "update") restored.insert(json_text(change["old"]));
         request.before = page.value("before", "");
     }
+    EXPECT_EQ(request.before, "");
     EXPECT_EQ(restored.size(), 1234U);
     request.before = "elsewhere";
     EXPECT_EQ(test::error_of([&] {

@@ -117,22 +117,46 @@ TEST(ChecksDuringARefresh, AreStoredUnlessTheyOrWhatTheyReadWereRedefined) {
     EXPECT_EQ(stored_after("UPDATE _tavro_checks SET sql='SELECT id FROM kept'"), 1);
 }
 
-// "No violations" in the part that one person sees would turn the health report green.
-TEST_F(Checks, CountForTheHealthWhenTheyCoverAllRows) {
-    define("few", "SELECT * FROM orders WHERE amount IS NULL");
+TEST_F(Checks, SayNothingForTheHealthWhenTheyAreCancelled) {
+    define(
+        "long",
+        "WITH n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT 100000) SELECT * FROM orders WHERE id IN n AND id<0");
+    std::stop_source nobody_waits;
+    nobody_waits.request_stop();
+    EXPECT_EQ(check_run({shop, ana, nobody_waits.get_token()}, {})["failing_errors"], 1);
+    EXPECT_EQ(stored(), "[]");
+}
+
+// "No violations" in what one person sees would turn everybody's health report green.
+TEST_F(Checks, CountForTheHealthWhenTheyReadAllThatIsStored) {
+    shop.execute(
+        "CREATE TABLE leads(id INTEGER PRIMARY KEY, name TEXT, phone TEXT, _raw TEXT);"
+        "INSERT INTO leads VALUES(1,'Ana','','{}'); INSERT INTO _tavro_tables(name,kind) VALUES('leads','table')");
     view_define({shop, ana}, {.name = "people", .sql = "SELECT id, city FROM customers"});
+    define("few", "SELECT * FROM orders WHERE amount IS NULL");
+    define("named", "SELECT id FROM leads WHERE name IS NULL");
+    define("raw", "SELECT id FROM leads WHERE _raw IS NOT NULL");
     define("whole", "SELECT * FROM people WHERE id<0");
-    const std::vector<std::string> few = {"few"};
-    check_run({shop, person({"read"}, {"customers.name"})}, few);
-    EXPECT_EQ(stored(), R"([["few",1,0]])") << "a hidden entry keeps no rows back";
+    const auto stored_of = [&](const Person& reader) {
+        shop.execute("DELETE FROM _tavro_check_results");
+        EXPECT_EQ(check_run({shop, reader}, {})["checks"].size(), 4u) << "it is answered all the same";
+        return shop.rows("SELECT check_name FROM _tavro_check_results ORDER BY id");
+    };
+    EXPECT_EQ(stored_of(ana), "few named raw whole");
+    EXPECT_EQ(stored_of(person({"read"}, {"leads.phone"})), "few named whole") << "the record reads as NULL";
+
+    auto chat = ana;
+    chat.client = "chat";
+    shop.policy("chat", "client", "chat", R"({"tables": {"leads": {"columns": {"phone": {"mask": "initial"}}}}})");
+    EXPECT_EQ(stored_of(chat), "few named whole");
+    shop.policy("chat", "client", "chat", R"({"tables": {"leads": {"columns": {"name": {"mask": "initial"}}}}})");
+    EXPECT_EQ(stored_of(chat), "few whole");
 
     shop.bind_by_policy(ana);
     shop.execute(
-        "UPDATE _tavro_policy_versions SET spec=json_remove(json_set(spec, '$.tables.orders.rows', 'amount>5'), "
-        "'$.tables.customers.columns.name');"
-        "DELETE FROM _tavro_check_results");
-    EXPECT_EQ(check_run({shop, ana}, {})["checks"].size(), 2u);
-    EXPECT_EQ(stored(), R"([["whole",1,0]])");
+        "UPDATE _tavro_policy_versions SET spec=json_set(spec, '$.tables.orders.rows', 'amount>5', '$.tables.leads', "
+        "json('{\"columns\":{\"id\":\"allow\",\"name\":\"allow\",\"_raw\":\"allow\"}}')) WHERE name='p'");
+    EXPECT_EQ(stored_of(ana), "named raw whole");
 }
 
 }  // namespace

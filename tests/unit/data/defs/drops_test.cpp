@@ -69,12 +69,18 @@ TEST_F(TableDrops, ShareACopyThatHoldsTheirTablesAsTheyWere) {
         table_define(ana, {.name = name, .columns = {{"code", "text"}}});
         EXPECT_EQ(write(name), "");
     }
+    table_define(ana, {.name = "changed", .columns = {{"price", "real"}}});
+    const auto set_price = [&](const std::string& price) {
+        space.execute("UPDATE changed SET price=" + price + "; UPDATE changed SET _updated_at='then'");
+    };
+    set_price("0.3");
     EXPECT_EQ(table_drop(ana, "people")["backup"], nullptr) << "an empty table needs no copy";
     const auto first = table_drop(ana, "orders")["backup"];
     EXPECT_THAT(first.text(), testing::StartsWith("before-drop-orders-"));
     EXPECT_EQ(table_drop(ana, "same")["backup"], first);
 
-    space.execute("UPDATE changed SET code='b'");
+    // The texts of both numbers have the same 15 digits.
+    set_price("0.1+0.2");
     const auto second = table_drop(ana, "changed")["backup"];
     EXPECT_THAT(second.text(), testing::StartsWith("before-drop-changed-"));
     table_define(ana, {.name = "described", .columns = {{"code", "text"}}, .description = "new"});

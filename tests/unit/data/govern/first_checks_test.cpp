@@ -76,7 +76,7 @@ TEST_F(FirstChecksOfAnUpgrade, AreToldOnEveryRoadToWhomTheyConcern) {
     const std::pair<const char*, std::function<void()>> roads[] = {
         {"the list of tables", [&] { member.sight().sees("people"); }},
         {"a column", [&] { member.sight().sees("people", "id"); }},
-        {"the history", [&] { table_history_masked(member, {.table = "people"}); }},
+        {"the history", [&] { history_as_seen(member, {.table = "people"}); }},
         {"a stored row", [&] { select_as_shown(member.person, member.policy(), "people", "1"); }},
         {"the list of views", [&] { VisibleDefinitions(member).contains_view("late_orders"); }},
         {"a write", [&] { sql_execute(member, "UPDATE people SET id=id", Json::array(), {}); }},

@@ -1,5 +1,6 @@
 #include "govern/leak_probes.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "catalog/history.h"
@@ -53,6 +54,20 @@ TEST_F(LeakProbes, FindRowsOutsideTheScope) {
     EXPECT_EQ(json_text(report("Sales", spec("id"))["failures"]),
               R"([{"check":"badges: every visible row belongs to the scope 'all'",)"
               R"("detail":"a row outside the scope is visible"}])");
+}
+
+// A provider may send a value that no statement reads.
+TEST_F(LeakProbes, PassBesideAValueOf32MB) {
+    with_writer(space, "system", [](db::Connection& db) {
+        create_history_triggers(db, "people");
+        db.run("UPDATE people SET email=CAST(zeroblob(34000000) AS TEXT) WHERE id=2");
+    });
+    for (const auto* email : {R"("allow")", R"({"mask": "initial"})"}) {
+        const auto result =
+            report("Sales",
+                   fmt::format(R"({{"tables": {{"people": {{"columns": {{"id": "allow", "email": {}}}}}}}}})", email));
+        EXPECT_EQ(result["passed"], true) << result;
+    }
 }
 
 // The rule of the rows counts how often it is asked, and drops their table when it is asked for that time.

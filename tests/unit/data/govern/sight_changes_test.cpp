@@ -80,6 +80,18 @@ struct SightChangesTest : testing::Test {
     }
 };
 
+// Whether the rows that are read both times show the same in a column.
+bool shows_the_same(const std::string& column, const Read& before, const Read& after) {
+    if (before.values.contains(column) != after.values.contains(column)) return false;
+    if (!before.values.contains(column)) return true;
+    const auto value = [&](const Read& read, std::int64_t id) {
+        const auto found = read.values.at(column).find(id);
+        return found == read.values.at(column).end() ? "" : found->second;
+    };
+    return std::ranges::all_of(
+        before.ids, [&](std::int64_t id) { return !after.ids.contains(id) || value(before, id) == value(after, id); });
+}
+
 // Gives what is false of it, or "".
 std::string falsehood(const Json& sight, const Read& before, const Read& after, const Read& stored) {
     const auto names_people = [&](const char* list) {
@@ -89,7 +101,7 @@ std::string falsehood(const Json& sight, const Read& before, const Read& after, 
     if (names_people("closes") != (before.sees && !after.sees)) return "closes";
     if (!before.sees || !after.sees) return {};
 
-    Json rows, columns = Json::object();
+    Json rows, columns = Json::array();
     for (const auto& change : sight["changes"]) {
         if (change["table"] != "people") continue;
         rows = change["rows"];
@@ -103,45 +115,17 @@ std::string falsehood(const Json& sight, const Read& before, const Read& after, 
         if (rows["before"] != before.ids.size() || rows["after"] != after.ids.size()) return "count";
     }
     for (const std::string column : kColumns) {
-        std::string change;
-        for (const auto& [kind, names] : columns.items())
-            if (std::ranges::any_of(names, [&](const Json& name) { return name == column; })) change = kind;
-        const auto had = before.in_full(column, stored), has = after.in_full(column, stored);
-        const bool is_new = !before.values.contains(column) && after.values.contains(column);
-        const auto wrong = [&](bool holds) { return holds ? "" : change + " of " + column; };
-        std::string found;
-        if (change.empty()) {
-            // The values stay, and those of new rows are shown like the others.
-            bool same = before.values.contains(column) == after.values.contains(column) &&
-                        (before.ids.empty() || had != before.ids || has == after.ids);
-            for (const auto id : before.ids) {
-                if (!after.ids.contains(id) || !same || !before.values.contains(column)) continue;
-                const auto &old_values = before.values.at(column), &new_values = after.values.at(column);
-                same = old_values.contains(id) == new_values.contains(id) &&
-                       (!old_values.contains(id) || old_values.at(id) == new_values.at(id));
-            }
-            found = same ? "" : "nothing is said of " + column;
-        } else if (change == "closes") {
-            found = wrong(before.values.contains(column) && !after.values.contains(column));
-        } else if (change.starts_with("opens")) {
-            found =
-                wrong(is_new && (change != "opens" || has == after.ids) && (change != "opens_masked" || has.empty()));
-        } else if (change == "unmasks") {
-            found = wrong(!is_new && has == after.ids);
-        } else if (change == "masks") {
-            found = wrong(!is_new && has.empty());
-        } else if (change == "unmasks_more_rows") {
-            found = wrong(within(had, has));
-        } else if (change == "unmasks_fewer_rows") {
-            found = wrong(within(has, had));
-        } else if (change == "masks_otherwise") {
-            found = wrong(had == has);
-        } else if (change == "masks_new_rows") {
-            found = wrong(has == had);
-        } else {
-            found = wrong(change == "unmasks_some_rows" && had.empty() && !is_new);
-        }
-        if (!found.empty()) return found;
+        const Json* change = nullptr;
+        for (const auto& same : columns)
+            if (std::ranges::any_of(same["names"], [&](const Json& name) { return name == column; })) change = &same;
+        const auto is_shown = [&](const char* time, const Read& read) {
+            const auto& shown = (*change)[time];
+            const auto in_full = read.in_full(column, stored);
+            return read.values.contains(column) == (shown != "") && (shown != "full" || in_full == read.ids) &&
+                   (shown != "masked" || in_full.empty());
+        };
+        if (change && !(is_shown("before", before) && is_shown("after", after))) return json_text(*change);
+        if (!change && !shows_the_same(column, before, after)) return "nothing is said of " + column;
     }
     return {};
 }

@@ -70,25 +70,24 @@ TEST(TeamsUnderPolicies, TellWhatWhoeverLeavesSeesFromNowOn) {
 TEST(TeamsUnderPolicies, TellBeforeTheyAreSavedWhatThatOpensAndCloses) {
     test::GovernedSpace space;
     const auto admin = Caller::administrator(space);
-    const auto preview = [&](const Caller& caller, const std::string& team, const ListChanges& members) {
-        return json_text(team_preview(caller, team, members, {"read"})["sights"]);
+    const auto preview = [&](const std::string& team, const ListChanges& members) {
+        return json_text(team_preview(admin, team, members, {"read"})["sights"]);
     };
     team_set(admin, {"Sales", "", {"ana@x.org"}});
-    EXPECT_EQ(preview(admin, "Sales", {{"bo@x.org", true}}), "[]") << "no policy binds the team";
+    EXPECT_EQ(preview("Sales", {{"bo@x.org", true}}), "[]") << "no policy binds the team";
     space.activate("sales", "Sales", R"({"tables": {"badges": {"columns": {"id": "allow"}}}})");
     space.activate("support", "Support", R"({"tables": {"people": {"columns": {"id": "allow"}}}})");
     person_set(space, "cy@x.org", std::vector<std::string>{"read"}, std::vector<std::string>{"people"});
 
-    EXPECT_EQ(preview(admin, "Sales", {{"ana@x.org", true}, {"bo@x.org", true}, {"cy@x.org", true}}),
+    EXPECT_EQ(preview("Sales", {{"ana@x.org", true}, {"bo@x.org", true}, {"cy@x.org", true}}),
               R"([{"people":["bo@x.org"],"opens":[],"closes":["orders","owners","people","salaries"],"changes":[)"
-              R"({"table":"badges","rows":null,"columns":{"closes":["code"]}}],"sees":["badges"]},)"
+              R"({"table":"badges","rows":null,"columns":[{"names":["code"],"before":"full","after":""}]}],)"
+              R"("sees":["badges"]},)"
               R"({"people":["cy@x.org"],"opens":[],"closes":["orders","owners","salaries"],"changes":[)"
-              R"({"table":"badges","rows":null,"columns":{"closes":["code"]}}],"sees":["badges"]}])");
-    EXPECT_EQ(preview(admin, "Support", {{" Ana@x.org", true}}),
+              R"({"table":"badges","rows":null,"columns":[{"names":["code"],"before":"full","after":""}]}],)"
+              R"("sees":["badges"]}])");
+    EXPECT_EQ(preview("Support", {{" Ana@x.org", true}}),
               R"([{"people":["ana@x.org"],"opens":["people"],"closes":[],"changes":[],"sees":["badges","people"]}])");
-    const Person who = test::person({"schema", "destructive", "govern"}, {"people", "salaries", "badges.code"});
-    EXPECT_EQ(preview({space, who}, "Sales", {{"ana@x.org", false}}),
-              R"([{"people":["ana@x.org"],"opens":["orders","owners"],"closes":[],"changes":[],"sees":null}])");
     EXPECT_EQ(json_text(team_list(admin)["teams"][0]["members"]), R"(["ana@x.org"])");
 }
 
@@ -130,8 +129,8 @@ TEST(TeamsUnderPolicies, TellWhichRowsAndColumnsChangeInATableThatStays) {
     };
     EXPECT_EQ(changes("Finance", {{"ada@example.com", true}}),
               R"([{"table":"orders","rows":{"grow":true,"every":true,"before":2,"after":4},)"
-              R"("columns":{"opens":["note"]}},)"
-              R"({"table":"people","rows":null,"columns":{"unmasks":["email"]}}])");
+              R"("columns":[{"names":["note"],"before":"","after":"full"}]},)"
+              R"({"table":"people","rows":null,"columns":[{"names":["email"],"before":"masked","after":"full"}]}])");
     EXPECT_EQ(changes("Twins", {{"ada@example.com", true}}), "the same");
     EXPECT_THAT(changes("Twins", {{"cleo@example.com", true}}),
                 HasSubstr(R"("rows":{"grow":false,"every":true,"before":4,"after":2})"));
@@ -143,7 +142,7 @@ TEST(TeamsUnderPolicies, TellWhichRowsAndColumnsChangeInATableThatStays) {
     // After an upgrade, nobody reads a table until its policies are checked.
     space.execute("UPDATE _tavro_policy_versions SET checking=1, passed=NULL");
     EXPECT_THAT(changes("Finance", {{"ada@example.com", true}}),
-                HasSubstr(R"("before":null,"after":null},"columns":{"opens":["note"]}})"));
+                HasSubstr(R"("before":null,"after":null},"columns":[{"names":["note"])"));
 }
 
 TEST_F(Teams, NameTheirPolicyBeforeAPersonHasApprovedIt) {
@@ -189,24 +188,27 @@ TEST_F(Teams, FollowTheGroupTheyAreLinkedTo) {
     EXPECT_EQ(team_delete_linked(space, "Sales")["removed"], 1);
 }
 
-TEST(TeamsUnderAPolicy, AreChangedByNobodyWhomOneBinds) {
+TEST(TeamsUnderAPolicy, AreChangedOnlyByThoseWhoSeeEverything) {
     test::PolicySpace space;
     space.join_team("Sales", "ana@example.com");
     space.policy("sales", "team", "Sales", R"({"tables": {"badges": {"columns": {"id": "allow"}}}})");
-    const Person ana = test::full_person();
-    const Caller caller(space, ana);
-    // She would leave the first team, and join the second.
-    for (const auto& [team, joins] : {std::pair("Sales", false), {"Support", true}}) {
-        const Team whole = {team, "", {ana.email}};
-        const ListChanges change = {{ana.email, joins}};
-        const std::pair<const char*, std::function<void()>> ways[] = {
-            {"team_set", [&] { team_set(caller, whole); }},
-            {"team_change", [&] { team_change(caller, team, change); }},
-            {"team_preview", [&] { team_preview(caller, team, change, {}); }},
-            {"team_delete", [&] { team_delete(caller, team); }},
-        };
-        for (const auto& [name, way] : ways)
-            EXPECT_THAT(error_of(way), HasSubstr("an access policy binds you")) << name << " of " << team;
+    const Person ana = test::full_person(),
+                 bo = {.email = "bo@example.com", .hidden = {"salaries"}, .rights = ana.rights};
+    // Ana would leave the first team, and join the second.
+    for (const auto& person : {ana, bo}) {
+        const Caller caller(space, person);
+        for (const auto& [team, joins] : {std::pair("Sales", false), {"Support", true}}) {
+            const Team whole = {team, "", {"ana@example.com"}};
+            const ListChanges change = {{"ana@example.com", joins}};
+            const std::pair<const char*, std::function<void()>> ways[] = {
+                {"team_set", [&] { team_set(caller, whole); }},
+                {"team_change", [&] { team_change(caller, team, change); }},
+                {"team_preview", [&] { team_preview(caller, team, change, {}); }},
+                {"team_delete", [&] { team_delete(caller, team); }},
+            };
+            for (const auto& [name, way] : ways)
+                EXPECT_THAT(error_of(way), HasSubstr("something is kept from you")) << person.email << name << team;
+        }
     }
     const auto refusal = HasSubstr("the policy 'sales' binds the team 'sales'");
     EXPECT_THAT(error_of([&] { team_delete(Caller::unbound(space, ana), "sales"); }), refusal);

@@ -537,6 +537,7 @@ TEST_F(Imports, ReplaceWhatAFileOfThatNameBrought) {
 TEST_F(Imports, TakeAFileWithMoreThanAHundredThousandLines) {
     std::string file = "id\n";
     for (int i = 0; i <= 100'000; ++i) file += std::to_string(i) + "\n";
+    person_grant(space, full_person().email, std::vector<std::string>{"write"});
     const auto link = file_upload_request({space, full_person()}, "f.csv", "")["upload_url"].get<std::string>();
     upload_receive(space, link.substr(link.rfind('/') + 1), "f.csv", test::sealed(file));
     EXPECT_EQ(run(true)["rows_written"], 100'001);

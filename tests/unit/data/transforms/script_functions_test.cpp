@@ -103,7 +103,7 @@ TEST_F(ScriptFunctions, WhatWasTriedIsWhatIsServed) {
     for (const auto& row : sql_guard_read({space, bo}, "SELECT amount FROM sales", Json::array(), 9)["rows"])
         served.push_back(row[0]);
     EXPECT_EQ(served, tried);
-    const auto changes = (*table_history_masked({space, bo}, {.table = "sales"}))["changes"];
+    const auto changes = history_as_seen({space, bo}, {.table = "sales"})["changes"];
     EXPECT_EQ(changes[0]["old"], "<0>");
     EXPECT_EQ(changes[0]["new"], "<1200>");
     for (std::size_t i = 1; i < 4; ++i) recorded.push_back(changes[i]["new"]["amount"]);

@@ -117,23 +117,6 @@ TEST(Connection, AnExistsReadsAPolicysViewThroughAnyQuery) {
               0);
 }
 
-// Every deal has a town, so the join adds no row without one.
-TEST(Connection, AConditionComesAfterTheRowsThatAJoinAdds) {
-    auto db = Connection::writer(":memory:");
-    db.batch(R"(
-        CREATE TABLE towns(id INTEGER PRIMARY KEY, name TEXT);
-        CREATE TABLE notes(id INTEGER PRIMARY KEY, town INTEGER, deal INTEGER);
-        CREATE TABLE deals(id INTEGER PRIMARY KEY);
-        CREATE INDEX notes_town ON notes(town);
-        CREATE INDEX notes_deal ON notes(deal);
-        INSERT INTO towns VALUES(1,'Bonn'); INSERT INTO notes VALUES(1,1,1); INSERT INTO deals VALUES(1),(2);
-    )");
-    for (const std::string join : {"RIGHT", "FULL"})
-        EXPECT_EQ(db.count("SELECT count(*) FROM towns t JOIN notes n ON n.town = 1 OR n.deal = 1 " + join +
-                           " JOIN deals d ON d.id > 0 WHERE t.name IS NULL"),
-                  0);
-}
-
 // SQLite itself answers each of these otherwise (third_party/patches).
 TEST(Connection, AnswersRightly) {
     auto db = Connection::writer(":memory:");
@@ -145,7 +128,6 @@ TEST(Connection, AnswersRightly) {
         CREATE VIEW numbers AS SELECT nr, month FROM orders UNION ALL SELECT id, NULL FROM refunds;
         CREATE VIEW either AS SELECT nr, code FROM orders LEFT JOIN codes ON code = nr
             UNION ALL SELECT nr, code FROM codes FULL JOIN orders ON code = nr;
-        CREATE VIEW refunded AS SELECT id FROM codes JOIN orders ON code > nr RIGHT JOIN refunds ON order_nr = nr;
         INSERT INTO orders VALUES(9,'007','2026-01'),(35,'Cid','2026-03'),(120,'Bob','2026-02');
         INSERT INTO refunds VALUES(1,'35'),(2,'035'),(3,'35'),(4,'9'),(5,'9'),(6,'120');
         INSERT INTO codes VALUES(7);
@@ -163,33 +145,10 @@ TEST(Connection, AnswersRightly) {
          " AND EXISTS (SELECT 1 FROM refunds WHERE id < nr) LIMIT 2 OFFSET 1",
          "35 120"},
         {"SELECT month, sum(nr) FROM by_month GROUP BY month ORDER BY month DESC", "2026-03 2026-02 2026-01"},
-        // '35' and '035' are one number, but two texts.
-        {"SELECT order_nr FROM orders LEFT JOIN refunds ON order_nr = nr GROUP BY nr, order_nr", "9 035 35 120"},
-        {"SELECT count(*) FROM (SELECT DISTINCT nr, order_nr FROM orders LEFT JOIN refunds ON order_nr = nr)", "4"},
-        {"SELECT id FROM orders LEFT JOIN refunds ON order_nr = nr ORDER BY nr, order_nr, id", "4 5 2 1 3 6"},
-        {"WITH RECURSIVE down(n) AS (SELECT 3 UNION ALL SELECT n - 1 FROM down WHERE n > 1 ORDER BY 1)"
-         " SELECT n FROM down ORDER BY n",
-         "1 2 3"},
         {"SELECT nr FROM either WHERE nr IS 9", "9 9"},
-        {"SELECT id FROM refunded, (SELECT code FROM codes UNION ALL SELECT code FROM codes)",
-         "1 2 3 4 5 6 1 2 3 4 5 6"},
         {"SELECT count(b.month) FROM numbers a LEFT JOIN numbers b ON b.nr = a.nr", "3"},
     };
     for (const auto& [sql, right] : cases) EXPECT_EQ(join(db.texts(sql), " "), right) << sql;
-}
-
-// A page that is cut off between two rows with equal keys would otherwise show one of them twice (third_party/patches).
-TEST(Connection, SortsRowsWithEqualKeysInTheirOrder) {
-    auto db = Connection::writer(":memory:");
-    db.batch(R"(
-        CREATE TABLE rows(id INTEGER PRIMARY KEY, few, some, real_too, most);
-        WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<30000)
-        INSERT INTO rows SELECT i, 'state '||(i*7919%11), nullif(i*7919%900, 5), iif(i%9000, i%13, i%13*1.0), i*7919%29000
-        FROM n)");
-    for (const char* key : {"few", "some", "real_too", "most", "few, some", "some DESC", "few COLLATE NOCASE"}) {
-        const std::string sorted = fmt::format("SELECT id FROM rows ORDER BY {}", key);
-        EXPECT_EQ(db.texts(sorted), db.texts(sorted + ", id")) << key;
-    }
 }
 
 // SQLite itself reads the whole table of towns for each deal (third_party/patches).

@@ -7,6 +7,7 @@
 #include "store/backups.h"
 #include "store/compaction.h"
 #include "store/journal.h"
+#include "store/schema.h"
 #include "store/unread_tables.h"
 #include "support/eventually.h"
 #include "support/space.h"
@@ -133,7 +134,8 @@ constexpr const char* kRowNumbers = "SELECT group_concat(_rowid_ || a) FROM (SEL
 
 TEST(Compaction, GivesFreePagesBackAndKeepsTheNumbersOfTheRows) {
     Space space;
-    space.execute("CREATE TABLE t(a, filler)");
+    space.execute("CREATE TABLE t(a, filler); INSERT INTO _tavro_tables(name, kind) VALUES('t', 'table')");
+    with_writer(space.store, "system", keep_row_numbers);
     space.execute(
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<2000) "
         "INSERT INTO t SELECT i, randomblob(4000) FROM n; DELETE FROM t WHERE a % 10 <> 7");

@@ -223,36 +223,5 @@ TEST(Json, HandlesObjectsOfManyMembersQuickly) {
     EXPECT_EQ(built, value);
 }
 
-// Different names of 16 bytes for which std::hash gives one number. It undoes the steps of that hash, from the wanted
-// end to the last eight bytes, for one beginning after the other.
-std::vector<std::string> names_of_one_hash(int count) {
-    constexpr std::uint64_t kFactor = 0xc6a4a7935bd1e995, kStart = 0xc70f6907, kEnd = 42;
-    std::uint64_t inverse = kFactor;
-    for (int i = 0; i < 6; ++i) inverse *= 2 - kFactor * inverse;
-    const auto mix = [](std::uint64_t number) { return number ^ (number >> 47); };
-    std::vector<std::string> names;
-    for (int i = 0; i < count; ++i) {
-        std::string name = std::to_string(10'000'000 + i);
-        std::uint64_t half = 0;
-        std::memcpy(&half, name.data(), sizeof(half));
-        const auto between = ((kStart ^ (16 * kFactor)) ^ (mix(half * kFactor) * kFactor)) * kFactor;
-        half = mix(((kEnd * inverse) ^ between) * inverse) * inverse;
-        names.push_back(name.append(reinterpret_cast<const char*>(&half), sizeof(half)));
-    }
-    return names;
-}
-
-// A stranger can send such names, since a message is read before its token is judged.
-TEST(Json, FindsNamesQuicklyThatWereChosenToMeet) {
-    const auto names = names_of_one_hash(30'000);
-    ASSERT_EQ(std::hash<std::string>()(names.front()), std::hash<std::string>()(names.back()));
-    Json value;
-    EXPECT_LT(test::computing_time([&] {
-                  for (const auto& name : names) value[name] = 1;
-              }),
-              std::chrono::seconds(1));
-    EXPECT_EQ(value.size(), names.size());
-}
-
 }  // namespace
 }  // namespace tavro

@@ -40,9 +40,8 @@ TEST_P(BoundPeople, ChangeAndReadNothingThatIsKeptFromThem) {
     const std::string partly_seen =
                           "400 {\"error\":\"connector 'crm' reads data that your rights or your access policy",
                       needs_govern = "400 {\"error\":\"right 'govern' missing",
-                      bound = "400 {\"error\":\"an access policy binds you",
+                      undecided = "400 {\"error\":\"something is kept from you",
                       no_entry = R"(400 {"error":"no outbox entry 1"})";
-    const bool hidden = GetParam() == Bound::by_hidden_entries;
     const struct {
         const char *method, *path, *body;
         std::string answer;
@@ -60,9 +59,9 @@ TEST_P(BoundPeople, ChangeAndReadNothingThatIsKeptFromThem) {
         {"POST", "/admin/connections", R"({"action":"delete","connector":"crm","connection":"default"})", partly_seen},
         {"POST", "/admin/connections", R"({"action":"default","connector":"crm","connection":"default"})", partly_seen},
         {"GET", "/admin/transforms", "", needs_govern},
-        {"PUT", "/admin/transforms/cut", R"({"enabled":false})", hidden ? needs_govern : bound},
-        {"PUT", "/admin/packs/anonymization", R"({"enabled":true,"hooks":["policy"]})", hidden ? "200 " : bound},
-        {"GET", "/admin/policies/north", "", hidden ? needs_govern : bound},
+        {"PUT", "/admin/transforms/cut", R"({"enabled":false})", undecided},
+        {"PUT", "/admin/packs/anonymization", R"({"enabled":true,"hooks":["policy"]})", undecided},
+        {"GET", "/admin/policies/north", "", undecided},
         {"GET", "/admin/teams", "", needs_govern},
         {"GET", "/admin/ui/connectors", "", R"(200 {"connectors":[{"name":"crm")"},
     };

@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
-#include "connectors/code_authors.h"
+#include "definitions/code_authors.h"
 #include "defs/views.h"
 #include "imports/files.h"
 #include "store/schema.h"
@@ -53,7 +53,7 @@ TEST_F(BorrowedSight, AViewThatChangesWhileItsCopyWaitsForTheWriterIsJudgedAgain
     EXPECT_EQ(test::error_of([&] {
                   view_define({space, test::person({"read", "write", "schema"}, {"people.pay"})}, view);
               }),
-              "persisted view refused: a view in this statement reads what is not in your rights");
+              "persisted view refused: a view in this statement reads what is not in your rights, or is broken");
 }
 
 TEST_F(BorrowedSight, TheResultOfACheckOnAHiddenColumnStaysHidden) {
@@ -164,7 +164,7 @@ TEST_F(BorrowedSight, WhatAnEarlierBuildCopiedOrImportedIsHiddenToo) {
     boss("import_run", R"({"file":"pay.csv","table":"vault","key_columns":["id"],"dry_run":false})");
     with_writer(store, "system", [](db::Connection& db) {
         db.batch(
-            "DELETE FROM _tavro_deps WHERE depends_on='_tavro_history' OR object='third';"
+            "UPDATE _tavro_matviews SET versions=NULL; UPDATE _tavro_form_steps SET taken_at=NULL WHERE number=46;"
             "ALTER TABLE _tavro_imports DROP COLUMN table_name; DELETE FROM _tavro_form_steps WHERE number=6");
     });
     update_schema(WriterLock(store, "system").db());

@@ -4,7 +4,6 @@
 
 #include <list>
 
-#include "console/activity.h"
 #include "support/server_state.h"
 
 namespace tavro {
@@ -169,17 +168,8 @@ TEST_F(Dispatcher, RecordsReadsUnderAPolicy) {
                                                   "ana@example.com table_describe refused: policy chat@3"));
 }
 
-TEST_F(Dispatcher, WhatOnlyReadsIsNoChangeInTheActivity) {
-    for (const auto& tool : all_tools()) {
-        if (tool.is(Tool::read_only) && !tool.is(Tool::audit_policy)) continue;
-        record_audit(store, "ana@example.com", tool.name, "ok", "");
-        const auto changes =
-            activity(Caller::administrator(store), {.search = std::string(tool.name), .only_changes = true});
-        EXPECT_EQ(changes["audit"].empty(), tool.is(Tool::read_only)) << tool.name;
-    }
-}
-
 TEST_F(Dispatcher, AJobAnswersItsOwnerInItsWorkspace) {
+    server.state.settings.default_rights = {"write"};
     server.state.registry.provision("sales", "");
     const auto job = server.state.jobs.spawn({"default", "ana@example.com"}, "nap", [](auto cancel) -> Json {
         return sleep_for(cancel, std::chrono::hours(1)) ? "slept" : "woken";

@@ -50,7 +50,7 @@ TEST_F(Endpoint, AToolThatWaitsAnswersLaterAndReadsNothingForWhoeverHasLeft) {
     EXPECT_TRUE(endpoint.answer("[" + read + "," + wait + "]", ana).later);
     const auto answer = endpoint.answer(wait, ana);
     ASSERT_TRUE(answer.later);
-    EXPECT_THAT(answer.later->answer().body, HasSubstr("job 'x' unknown"));
+    EXPECT_THAT(answer.later->answer().body, HasSubstr("right 'write' missing"));
     const auto run = endpoint.answer(call("connector_run", R"({"connector":"x","stream":"y"})"), ana);
     ASSERT_TRUE(run.later);
     left.raise();

@@ -531,17 +531,29 @@ TEST_F(CuriousPerson, ReadsNoHistoryOfAnEarlierTable) {
 
 // Whoever cannot see a table must not find out how it is built, change it, or take it from its owner.
 TEST_F(CuriousPerson, CannotTouchWhatTheyDoNotSee) {
-    const std::string taken = "'zeta_vault' exists and is not in your rights: choose another name";
-    EXPECT_EQ(ana("table_define", R"({"name":"zeta_vault","columns":[{"name":"zeta_note","type":"integer"}]})"), taken);
-    EXPECT_EQ(ana("view_define", R"({"name":"zeta_vault","sql":"SELECT 1 AS a"})"), taken);
-    EXPECT_EQ(ana("table_drop", R"({"table":"zeta_vault"})"), "'zeta_vault' is not a declared object of this space");
-    EXPECT_EQ(ana("view_drop", R"({"name":"zeta_view"})"), "'zeta_view' is not a declared object of this space");
-    EXPECT_THAT(ana("question_drop", R"({"name":"zeta_total"})"), StartsWith("question 'zeta_total' unknown"));
-    EXPECT_EQ(ana("check_define", R"({"name":"zeta_filled","sql":"SELECT 1"})"),
-              "'zeta_filled' exists and is not in your rights: choose another name");
+    const auto expect_closed = [&] {
+        const std::string taken = "'zeta_vault' exists and is not in your rights: choose another name";
+        EXPECT_EQ(ana("table_define", R"({"name":"zeta_vault","columns":[{"name":"zeta_note","type":"integer"}]})"),
+                  taken);
+        EXPECT_EQ(ana("view_define", R"({"name":"zeta_vault","sql":"SELECT 1 AS a"})"), taken);
+        EXPECT_EQ(ana("table_drop", R"({"table":"zeta_vault"})"),
+                  "'zeta_vault' is not a declared object of this space");
+        EXPECT_EQ(ana("view_drop", R"({"name":"zeta_view"})"), "'zeta_view' is not a declared object of this space");
+        EXPECT_THAT(ana("question_drop", R"({"name":"zeta_total"})"), StartsWith("question 'zeta_total' unknown"));
+        EXPECT_EQ(ana("check_define", R"({"name":"zeta_filled","sql":"SELECT 1"})"),
+                  "'zeta_filled' exists and is not in your rights: choose another name");
+    };
+    expect_closed();
     EXPECT_EQ(ana("import_recipe_save", R"({"name":"zeta_monthly","table":"memos"})"),
               "'zeta_monthly' exists and is not in your rights: choose another name");
     EXPECT_THAT(ana("view_refresh", R"({"name":"zeta_kept"})"), StartsWith("'zeta_kept' is not a persisted view"));
+
+    // What nobody can read any more is nobody's to take over.
+    execute("DROP TABLE zeta_vault; CREATE TABLE zeta_vault(id)");
+    expect_closed();
+    person_set(store, "ana@example.com", Texts{"read", "write", "schema", "destructive"}, {});
+    join_team("North", "ana@example.com");
+    expect_closed();
 }
 
 TEST_F(HiddenData, IsSoughtWithEveryTool) {

@@ -36,41 +36,23 @@ const findTeam = (teams, name) => teams.find(({ team }) => team === name);
 
 const peopleText = (people) => (people.length === 1 ? people[0] : `${people.length} people`);
 
-// "all 60 rows, in place of 12". A count is a number, a text like "more than 1,000", or null. Only numbers compare: one
-// table may be counted further than the other.
 function rowsText({ grow, every, before, after }) {
-    const [fewer, more] = grow ? [before, after] : [after, before];
-    const all = Number.isInteger(more) ? `all ${more}` : "all";
-    const [fewerRows, moreRows] = [fewer, more].map((count) => counted(count, "row"));
-    if (Number.isInteger(fewer) && (every || Number.isInteger(more)) && fewer !== more) {
-        if (grow) return `${every ? `${all} rows` : moreRows}, in place of ${fewer || "none"}`;
-        return `${fewer > 0 ? `only ${fewerRows}` : "no row"}, in place of ${every ? all : more}`;
-    }
-    if (every) return grow ? "all rows, in place of chosen ones" : "only chosen rows, in place of all";
-    // Another rule may choose the same rows today, and others tomorrow.
-    if (fewer === more && fewer > 0) return `the same ${moreRows}, chosen by ${grow ? "more" : "fewer"} rules`;
-    return grow ? "a wider choice of rows" : "a narrower choice of rows";
+    const choice = every ? (grow ? "all rows" : "only chosen rows") : `a ${grow ? "wider" : "narrower"} choice of rows`;
+    // Counts that ended before the last row do not compare: one may have come further than the other.
+    return [before, after].every(Number.isInteger) ? `${choice} (${after} in place of ${before})` : choice;
 }
 
-// What team_preview says of columns, in the order in which people are told.
-const COLUMNS = {
-    opens: (names) => `also ${names}`,
-    opens_in_some_rows: (names) => `also ${names}, in some rows`,
-    opens_masked: (names) => `also ${names}, masked`,
-    closes: (names) => `without ${names}`,
-    unmasks: (names) => `${names} in full`,
-    unmasks_some_rows: (names) => `${names} in full in some rows`,
-    unmasks_more_rows: (names) => `${names} in full in more rows`,
-    unmasks_fewer_rows: (names) => `${names} in full in fewer rows`,
-    masks: (names) => `${names} only masked`,
-    masks_new_rows: (names) => `${names} not in full in the new ones`,
-    masks_otherwise: (names) => `${names} masked differently`,
-};
+const SHOWN = { full: "in full", some: "in full in some rows", masked: "only masked" };
 
-function changeText({ table, rows, columns }) {
-    const parts = Object.entries(COLUMNS).map(([change, text]) => columns[change] && text(someOf(columns[change])));
-    return `${table}: ${[rows && rowsText(rows), ...parts].filter(Boolean).join("; ")}`;
+function columnsText({ names, before, after }) {
+    const columns = someOf(names);
+    if (!after) return `without ${columns}`;
+    if (!before) return `also ${columns} ${SHOWN[after]}`;
+    return `${columns} ${SHOWN[after]}${before === after ? ", by other rules" : ""}`;
 }
+
+const changeText = ({ table, rows, columns }) =>
+    `${table}: ${[...(rows ? [rowsText(rows)] : []), ...columns.map(columnsText)].join("; ")}`;
 
 function tablesText({ people, opens, closes, sees }) {
     if (closes.length > sees.length)

@@ -1,4 +1,4 @@
-#include "connectors/code_authors.h"
+#include "definitions/code_authors.h"
 
 #include <algorithm>
 

@@ -5,10 +5,9 @@
 #include <optional>
 #include <string>
 
-#include "app/browsers.h"
 #include "app/config.h"
+#include "app/platform.h"
 #include "app/shell.h"
-#include "app/shown_pages.h"
 #include "app/tray.h"
 #include "app/update/updates.h"
 #include "app/usage_events.h"
@@ -84,8 +83,6 @@ class App {
     // The server's last answer about the account; null until the first.
     Cell<Json> account_status;
     const Platform& platform = this_platform();
-    InstalledBrowsers browsers{platform};
-    ShownPages pages{platform};
     Updates updates{*this};
 
   private:

@@ -27,23 +27,17 @@ const Browser& browser_by_id(std::string_view id) {
     throw Error("unknown browser");
 }
 
-Json InstalledBrowsers::list() {
+Json installed_browsers(const Platform& platform) {
     Json entries = Json::array();
-    for (const auto& browser : kBrowsers)
-        if (const auto place = platform_.find_browser(browser))
-            entries.push_back({{"id", browser.id}, {"name", browser.name}, {"icon", icon_of(*place)}});
-    return entries;
-}
-
-Json InstalledBrowsers::icon_of(const std::filesystem::path& browser) {
-    {
-        const std::lock_guard lock(mutex_);
-        if (const auto known = icons_.find(browser); known != icons_.end()) return known->second;
+    for (const auto& browser : kBrowsers) {
+        const auto place = platform.find_browser(browser);
+        if (!place) continue;
+        const auto icon = platform.browser_icon(*place);
+        entries.push_back({{"id", browser.id},
+                           {"name", browser.name},
+                           {"icon", icon ? Json("data:image/png;base64," + base64(*icon)) : Json()}});
     }
-    const auto image = platform_.browser_icon(browser);
-    if (!image) return nullptr;
-    const std::lock_guard lock(mutex_);
-    return icons_.emplace(browser, "data:image/png;base64," + base64(*image)).first->second;
+    return entries;
 }
 
 }  // namespace tavro::desktop

@@ -42,6 +42,7 @@ class MacPlatform : public testing::Test {
     const test::TempFolder folder, temporary;
     const fs::path home = folder.path();
     const test::Variable variables[3] = {{"HOME", home}, {"PATH", home}, {"TMPDIR", temporary.path()}};
+    InstalledBrowsers browsers{kMacPlatform};
 };
 
 TEST_F(MacPlatform, OpensThroughTheOpenTool) {
@@ -76,13 +77,13 @@ TEST_F(MacPlatform, ListsApplicationFoldersInTheTablesOrder) {
     install("Arc.app");
     install("Google Chrome.app");
     write_file(home / "Applications/Opera.app", "no folder");
-    EXPECT_EQ(json_text(installed_browsers(kMacPlatform)),
+    EXPECT_EQ(json_text(browsers.list()),
               R"([{"id":"chrome","name":"Google Chrome","icon":null},{"id":"arc","name":"Arc","icon":null}])");
 }
 
 TEST_F(MacPlatform, ConvertsAnIconUntilThatWorksAndLeavesNoFile) {
     const auto arc = install("Arc.app");
-    const auto icon = [&] { return installed_browsers(kMacPlatform)[0]["icon"]; };
+    const auto icon = [&] { return browsers.list()[0]["icon"]; };
     const auto listing = "plutil|-extract|CFBundleIconFile|raw|-o|-|" + arc + "/Contents/Info.plist|";
     const auto conversion =
         MatchesRegex("sips.-s.format.png.-Z.64.*/Arc.app/Contents/Resources/app.icns.--out.*/tavro-icon-.{6}.png.");
@@ -99,6 +100,8 @@ TEST_F(MacPlatform, ConvertsAnIconUntilThatWorksAndLeavesNoFile) {
     tool("plutil", "echo ' app'; exit 1");
     EXPECT_EQ(icon(), "data:image/png;base64," + base64("image"));
     EXPECT_THAT(calls(), ElementsAre(listing, conversion));
+    EXPECT_EQ(icon(), "data:image/png;base64," + base64("image"));
+    EXPECT_THAT(calls(), IsEmpty());
     EXPECT_TRUE(fs::is_empty(temporary.path()));
 }
 

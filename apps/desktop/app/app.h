@@ -5,8 +5,8 @@
 #include <optional>
 #include <string>
 
+#include "app/browsers.h"
 #include "app/config.h"
-#include "app/platform.h"
 #include "app/shell.h"
 #include "app/tray.h"
 #include "app/update/updates.h"
@@ -83,6 +83,7 @@ class App {
     // The server's last answer about the account; null until the first.
     Cell<Json> account_status;
     const Platform& platform = this_platform();
+    InstalledBrowsers browsers{platform};
     Updates updates{*this};
 
   private:

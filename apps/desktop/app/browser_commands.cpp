@@ -1,7 +1,6 @@
 #include <re2/re2.h>
 
 #include "app/app.h"
-#include "app/browsers.h"
 #include "app/command.h"
 #include "base/error.h"
 
@@ -9,7 +8,7 @@ namespace tavro::desktop {
 
 namespace {
 
-Json browsers(App& app, JsonView) { return installed_browsers(app.platform); }
+Json browsers(App& app, JsonView) { return app.browsers.list(); }
 
 // Only the person can load an unpacked extension. This puts its folder and the browser's page in front of them.
 Json connect_browser(App& app, JsonView arguments) {

@@ -27,17 +27,23 @@ const Browser& browser_by_id(std::string_view id) {
     throw Error("unknown browser");
 }
 
-Json installed_browsers(const Platform& platform) {
+Json InstalledBrowsers::list() {
     Json entries = Json::array();
-    for (const auto& browser : kBrowsers) {
-        const auto place = platform.find_browser(browser);
-        if (!place) continue;
-        const auto icon = platform.browser_icon(*place);
-        entries.push_back({{"id", browser.id},
-                           {"name", browser.name},
-                           {"icon", icon ? Json("data:image/png;base64," + base64(*icon)) : Json()}});
-    }
+    for (const auto& browser : kBrowsers)
+        if (const auto place = platform_.find_browser(browser))
+            entries.push_back({{"id", browser.id}, {"name", browser.name}, {"icon", icon_of(*place)}});
     return entries;
+}
+
+Json InstalledBrowsers::icon_of(const std::filesystem::path& browser) {
+    {
+        const std::lock_guard lock(mutex_);
+        if (const auto known = icons_.find(browser); known != icons_.end()) return known->second;
+    }
+    const auto image = platform_.browser_icon(browser);
+    if (!image) return nullptr;
+    const std::lock_guard lock(mutex_);
+    return icons_.emplace(browser, "data:image/png;base64," + base64(*image)).first->second;
 }
 
 }  // namespace tavro::desktop

@@ -152,7 +152,7 @@ consoleTest("whoever has lost the link of a review gets a new one from the agent
     const link = await askAgain();
     await page.goto(overtaken);
     await press(review, "Approve");
-    await ui.toast(/^this approval link is not valid/, { bad: true });
+    await ui.toast("the request that waits for this policy has another link: ask the agent for it", { bad: true });
     assert.equal(await requestIn(review, "Ask Claude for the link"), request);
     await page.goto(link);
     await review.getByRole("link", { name: "Ask Claude for the link" }).waitFor({ state: "detached" });

@@ -14,8 +14,8 @@ using testing::HasSubstr;
 
 constexpr std::string_view kIds = R"({"tables": {"people": {"columns": {"id": "allow"}}}})";
 constexpr std::string_view kNames = R"({"tables": {"people": {"columns": {"name": "allow"}}}})";
-const std::string kSpent = "no request is waiting for this policy: it was decided on, or the agent has gone on with it";
-const std::string kWrongLink = "this approval link is not valid (wrong version or token, or already used)";
+const std::string kSpent = "no request is waiting for this policy";
+const std::string kWrongLink = "the request that waits for this policy has another link: ask the agent for it";
 
 struct Approvals : testing::Test {
     test::GovernedSpace space;

@@ -26,10 +26,10 @@ constexpr std::size_t kMostCellsInLine = 16'384;
 
 constexpr std::size_t kJudgedBytes = 1000;
 
-// The format of what is no table: text has no zero character, and the beginning tells JSON, HTML and XML. Empty for any
-// other text.
+// The format of what is no table: text has no zero character, and the beginning tells PDF, JSON, HTML and XML. Empty
+// for any other text.
 std::string_view other_format(std::string_view text) {
-    if (text.find('\0') != text.npos) return "in a program's own format";
+    if (text.starts_with("%PDF-") || text.find('\0') != text.npos) return "in a program's own format";
     constexpr std::string_view kJsonStarts[] = {"{\"", "{}", "[{", "[\"", "[[", "[]"};
     constexpr std::string_view kMarkupStarts[] = {"<?xml", "<!doctype", "<!--", "<html"};
     const auto beginning = ascii_lower(remove_space(text.substr(0, kJudgedBytes)));

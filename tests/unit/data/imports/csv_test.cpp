@@ -72,6 +72,7 @@ TEST(Csv, RefusesAFileForItsFormatBeforeItIsStored) {
         {"a,b\n" + lines + "1,2" + workbook, false},
         {"\xFF\xFE" + in_utf16("[{\"a\": 1}]"), false},
         {"<html><table><tr><td>a</td></tr></table>", false},
+        {"%PDF-1.4\n1 0 obj\n", false},
     };
     for (const auto& [bytes, fits] : cases) {
         EXPECT_EQ(test::error_of([&] { require_csv_format(bytes); }).empty(), fits) << bytes.substr(0, 40);

@@ -95,7 +95,8 @@ consoleTest("whoever enables write-back reads what it does without reading JSON"
     const blocks = card.locator(".titles").filter({ hasText: /^This / });
     assert.deepEqual(await blocks.evaluateAll((parts) => parts.map((part) => part.innerText.split(/\n+/))), [
         [`This creates a record: POST ${provider.url("/create")}`, "name: sample name", "city: sample city"],
-        [`This changes a record: PATCH ${provider.url("/update")}`, "id: dry-run-id", "name: sample name"],
+        [`This changes a record: PATCH ${provider.url("/update")}`, "id: dry-run-id", "name: sample name",
+            "tags: nothing"],
     ]);
     await expectText(card, /"method": "POST".*"path": "\/create"/s);
 });

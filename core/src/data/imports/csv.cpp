@@ -44,10 +44,10 @@ std::string_view other_format(std::string_view text) {
 void refuse_other_format(std::string_view text) {
     const auto format = other_format(text);
     if (format.empty()) return;
-    throw Error(
-        fmt::format("This file is {}, not CSV. Save it as CSV in the program that opens it (in Excel: File, Save As, "
-                    "CSV). Then send that file.",
-                    format));
+    throw Error(fmt::format(
+        "This file is {}, not CSV. Save it as CSV in the program that it comes from (in Excel: File, Save As, "
+        "CSV). Then send that file.",
+        format));
 }
 
 char given_delimiter(std::string_view delimiter) {

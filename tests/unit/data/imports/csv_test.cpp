@@ -31,7 +31,7 @@ std::string read(std::string bytes, std::string_view delimiter = {}) {
 TEST(Csv, ReadsRecords) {
     const auto in_format = [](std::string_view format) {
         return fmt::format(
-            "This file is {}, not CSV. Save it as CSV in the program that opens it (in Excel: File, Save "
+            "This file is {}, not CSV. Save it as CSV in the program that it comes from (in Excel: File, Save "
             "As, CSV). Then send that file.",
             format);
     };

@@ -63,6 +63,7 @@ consoleTest("a policy whose table is gone is broken wherever somebody looks, unt
     const { ui, page, server } = setting;
     await createSalesTeam(server);
     await approve(server, await requestPolicy(server, { name: "sales" }));
+    const link = await requestPolicy(server, { name: "sales", region: "south" });
     await server.admin("POST", "/backup");
     const problem = "customers: the table 'customers' no longer exists";
     const sentence = `the access policy 'sales' is broken (${problem})`;
@@ -70,7 +71,7 @@ consoleTest("a policy whose table is gone is broken wherever somebody looks, unt
     assert.ok((await server.tool("workspace_health", {})).problems.includes(sentence));
     await ui.open();
     await ui.card("Space default").getByText(`Needs attention: ${sentence}`, { exact: true }).waitFor();
-    await expectMarks(page, { "Access policies": "1 waiting for you" });
+    await expectMarks(page, { "Access policies": "2 waiting for you" });
 
     await press(ui.card("Waiting for you"), "sales v1");
     const review = page.locator("#review");
@@ -80,10 +81,15 @@ consoleTest("a policy whose table is gone is broken wherever somebody looks, unt
     await expectText(ui.card("Policies"), /broken/);
     await expectText(ui.card("Review tasks (the schema changed)"), /until the tables fit again or a new version/);
 
+    await page.goto(link);
+    await expectText(review, /^sales · version 2 · team "Sales" · broken/);
+    assert.ok(await review.getByRole("button", { name: "Approve" }).isDisabled());
+
     await createCustomers(server);
     await ui.typeToken("");
-    await expectMarks(page, {});
+    await press(review, "Approve");
     await expectText(review, /· active.*Leak probes passed/s);
+    await expectMarks(page, {});
     await ui.tab("Overview");
     await expectText(ui.card("Space default"), /Healthy/);
 });

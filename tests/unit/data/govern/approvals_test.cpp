@@ -123,7 +123,10 @@ TEST_F(Approvals, TestAgainBeforeTheyChangeAnything) {
 
     run("DROP TABLE keys; CREATE TABLE keys(k TEXT); INSERT INTO keys VALUES('1')");
     link = ask(kScoped);
+    const auto problem = [&] { return policy_show(Caller::administrator(space), "sales", 2)["broken_reason"]; };
+    EXPECT_EQ(problem(), nullptr);
     run("DROP TABLE keys");
+    EXPECT_THAT(problem().get<std::string>(), HasSubstr("badges: the generated view is not valid"));
     EXPECT_THAT(decide(link), HasSubstr("the policy is no longer valid: [{\"path\":\"$.tables.badges\""));
     EXPECT_EQ(space.versions("sales"), "1 active, 2 pending");
     EXPECT_EQ(error_of([&] { space.ask_activation("sales"); }),

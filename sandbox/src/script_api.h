@@ -6,10 +6,31 @@ namespace tavro::sandbox {
 // replace any global that is not taken into a constant here.
 constexpr const char* script_api = R"js((function (host, given) {
     'use strict';
-    const { Error, Proxy } = globalThis;
+    const { Date, Error, Proxy, RangeError } = globalThis;
     const { isArray } = Array;
     const { parse } = JSON;
-    const { defineProperty } = Object;
+    const { defineProperty, keys } = Object;
+
+    // The engine's own texts of dates pass over the zone that a script names, and so give another time. Here a date is
+    // told as the clocks of the zone show it. Three languages are enough to calculate with and to ask a service by.
+    for (const name of ['toLocaleString', 'toLocaleDateString', 'toLocaleTimeString']) {
+        const plain = Date.prototype[name];
+        const text = function (language, options) {
+            if ((language === undefined && options === undefined) || isNaN(this)) return plain.call(this);
+            const { timeZone = 'UTC', ...others } = options || {};
+            const there = new Date(+this + host.zoneOffset(timeZone, +this));
+            const [day, clock] = there.toISOString().slice(0, -5).split('T');
+            const told = {
+                'en-US': plain.call(there).replace(/(?<!:)\b0(?=\d[/:])/g, ''),
+                'sv-SE': { toLocaleString: `${day} ${clock}`, toLocaleDateString: day, toLocaleTimeString: clock }[name],
+                'en-CA': name === 'toLocaleDateString' && day,
+            }[language || 'en-US'];
+            if (told && keys(others).length === 0) return told;
+            throw new RangeError(`${name} takes no other option than timeZone here, and the languages en-US, sv-SE and, ` +
+                                 'for a day, en-CA');
+        };
+        defineProperty(Date.prototype, name, { value: text, writable: true, configurable: true });
+    }
 
     // A loop over pages that asks for a header which never comes would end after the first one.
     const refuseUnknown = {

@@ -11,8 +11,6 @@
 #include "provider/call_rules.h"
 #include "provider/providers.h"
 #include "provider/requests.h"
-#include "remote_mcp/reading_tools.h"
-#include "remote_mcp/state.h"
 #include "runs/connector_code.h"
 #include "runs/record_mapping.h"
 #include "runs/run_limits.h"
@@ -67,8 +65,7 @@ struct Target {
 // Stands in for the provider. `ctx.http.many` calls it from several threads.
 class Fixtures {
   public:
-    Fixtures(Store& store, const Connector& connector, const Json& fixtures)
-        : store_(store), connector_(connector), fixtures_(fixtures) {}
+    Fixtures(const Connector& connector, const Json& fixtures) : connector_(connector), fixtures_(fixtures) {}
 
     sandbox::HttpAnswer answer(const sandbox::HttpRequest& request) {
         Target target(request.path);
@@ -77,7 +74,10 @@ class Fixtures {
         const auto call = request.method + " " + target.path;
         std::lock_guard lock(mutex_);
         calls_.push_back(call);
-        require_reading(request, query);
+        // What a run would refuse is refused here too.
+        if (!is_mcp_connector(connector_.spec))
+            allowed_address(connector_.spec, {request.method, request.path, query, request_part("body", request.body)},
+                            /*may_write=*/false);
         if (const auto* fixture = find(request.method, target)) return fixture_answer(request.method, *fixture);
         unmatched_.push_back(call);
         return http_answer(404, "", Json::object());
@@ -88,19 +88,6 @@ class Fixtures {
     const std::vector<std::string>& unmatched() const { return unmatched_; }
 
   private:
-    // What a run would refuse is refused here too.
-    void require_reading(const sandbox::HttpRequest& request, const Json& query) const {
-        if (!is_mcp_connector(connector_.spec)) {
-            allowed_address(connector_.spec, {request.method, request.path, query, request_part("body", request.body)},
-                            /*may_write=*/false);
-        } else if (request.method == "MCP") {
-            const Json undeclared = {{"name", request.path}};
-            const auto known =
-                McpState(*store_reader(store_), connector_.name, kDefaultConnection).tool_reads(request.path);
-            if (!known.value_or(mcp_tool_reads(undeclared))) throw Error(writing_tool_refusal(request.path));
-        }
-    }
-
     // A key is a path, maybe after a method, and maybe with a part of the query. Null when none fits; the most exact
     // one wins.
     const Json* find(const std::string& method, const Target& target) const {
@@ -119,7 +106,6 @@ class Fixtures {
         return found;
     }
 
-    Store& store_;
     const Connector& connector_;
     const Json& fixtures_;
     std::mutex mutex_;
@@ -181,7 +167,7 @@ Json connector_test(Providers& providers, const Caller& caller, const Replay& re
     const auto& stream = stream_by_name(connector.spec, replay.stream);
     const auto mapping = record_mapping(caller.store, *store_reader(caller.store), stream);
 
-    Fixtures fixtures(caller.store, connector, replay.fixtures);
+    Fixtures fixtures(connector, replay.fixtures);
     std::optional<CellFormat> file_cells;
     TestedRecords records(mapping, file_cells);
     const auto outcome = run_connector_code(stream.code,

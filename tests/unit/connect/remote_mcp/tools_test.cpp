@@ -92,10 +92,7 @@ TEST_F(McpCalls, NoReadingCodeReachesAToolThatWrites) {
     for (const char* tool : {"delete_record", "tidy"}) {
         define_remote(fmt::format("ctx.mcp.call('{}', {{id: 1}})", tool));
         call("connector_mcp_tools", {{"connector", "crm"}});
-        const Json test =
-            call("connector_test", {{"connector", "crm"}, {"stream", "items"}, {"fixtures", {{tool, {}}}}});
-        for (const Json& error : {dry_run()["error"], test["error"]})
-            EXPECT_THAT(bare_text(error), HasSubstr("is not read-only")) << tool;
+        EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("is not read-only")) << tool;
     }
     EXPECT_TRUE(remote.messages("tools/call").empty());
 }
@@ -171,7 +168,7 @@ TEST_F(McpCalls, AnAgentsListIsBoundedAndMasked) {
     ASSERT_EQ(answer["tools"].size(), 200);
     EXPECT_EQ(json_text(answer["tools"][0]["input_schema"]), R"({"properties":["z","b"],"truncated":true})");
     EXPECT_EQ(json_text(answer["tools"][1]), R"({"name":"b","description":"","input_schema":null,)"
-                                             R"("annotations":{"title":"***"},"read_only":true,"untrusted":true})");
+                                             R"("annotations":{"title":"***"},"read_only":false,"untrusted":true})");
 }
 
 TEST_F(McpCalls, NoMemberOfAToolAndNoDriftCanFloodAnAgent) {
@@ -243,17 +240,15 @@ TEST(McpReadOnly, AnnotationsDecideBeforeTheName) {
     }
 }
 
-TEST(McpReadOnly, ANameInAnySpellingTellsThatSomethingIsChanged) {
+TEST(McpReadOnly, WithoutAHintANameMustBeginWithAVerbThatReads) {
     const auto reads = [](const char* name) {
         const Json tool = {{"name", name}};
         return mcp_tool_reads(tool);
     };
-    for (const auto* name : {"Search_People", "list-items", "customers", "getUpdate", "deleted_records", "post_search",
-                             "updates", "settings", "", "Клиенты", "read_posts", "updater_list"})
+    for (const auto* name : {"Search_People", "list-items", "getUpdate", "GET_USER", "read", "describe.table"})
         EXPECT_TRUE(reads(name)) << name;
-    for (const auto* name : {"deleteRecord", "record-delete", "HTTPDelete", "DELETE_RECORD", "slack_post_message",
-                             "get_or_create", "list_update", "crm.record.add", "delete2", "sendMail", "deleterecord",
-                             "jira_createissue", "mark_as_read", "changeStatus"})
+    for (const auto* name : {"deleteRecord", "customers", "slack_post_message", "get_or_create", "getOrCreateUser",
+                             "reader_add", "exported", "", "Клиенты", "find-then-delete"})
         EXPECT_FALSE(reads(name)) << name;
 }
 

@@ -10,6 +10,7 @@
 #include "base/time.h"
 #include "connections/stream_progress.h"
 #include "definitions/addresses.h"
+#include "remote_mcp/reading_tools.h"
 
 namespace tavro {
 
@@ -17,7 +18,7 @@ namespace {
 
 // The values stand among the states of streams, under names that no stream can have.
 constexpr const char *kRecordKey = "__mcp_conn", *kSnapshotKey = "__mcp_tools", *kDriftKey = "__mcp_drift",
-                     *kKeptKey = "__mcp_kept", *kScopesKey = "__mcp_scopes";
+                     *kKeptKey = "__mcp_kept", *kReadingKey = "__mcp_reading", *kScopesKey = "__mcp_scopes";
 
 constexpr std::int64_t kMostCountedFailures = 1'000'000'000;
 constexpr std::size_t kFingerprintDigits = 12;
@@ -155,9 +156,20 @@ Json McpState::drift_of(const Json& tools) const {
     return is_snapshot(stored) ? mcp_tool_drift(stored.get<ToolSnapshot>(), mcp_tool_snapshot(tools)) : Json();
 }
 
-void McpState::save_snapshot(const Json& tools) { save(kSnapshotKey, mcp_tool_snapshot(tools)); }
+void McpState::save_snapshot(const Json& tools) {
+    save(kSnapshotKey, mcp_tool_snapshot(tools));
+    std::map<std::string, bool> reading;
+    for (JsonView tool : tools)
+        if (const auto name = tool.maybe_text("name")) reading[*name] = mcp_tool_reads(tool);
+    save(kReadingKey, reading);
+}
 
 void McpState::save_drift(const Json& drift) { save(kDriftKey, drift.is_null() ? Json::object() : drift); }
+
+std::optional<bool> McpState::tool_reads(std::string_view tool) const {
+    const Json reading = read(kReadingKey);
+    return JsonView(reading).maybe_flag(tool);
+}
 
 std::optional<std::string> McpState::missing_scopes() const {
     const Json scopes = read(kScopesKey);

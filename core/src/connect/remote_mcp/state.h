@@ -42,6 +42,9 @@ class McpState {
     // The drift that nobody has looked at, which the health report lists; null for none.
     void save_drift(const Json& drift);
 
+    // Whether a tool of the snapshot only reads; absent for one that nobody has looked at.
+    std::optional<bool> tool_reads(std::string_view tool) const;
+
     // The scopes that the sign-ins lacked so far, by the server's own word and with a blank between them. Empty when it
     // named none; absent when nothing was missing.
     std::optional<std::string> missing_scopes() const;

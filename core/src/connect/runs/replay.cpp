@@ -11,6 +11,8 @@
 #include "provider/call_rules.h"
 #include "provider/providers.h"
 #include "provider/requests.h"
+#include "remote_mcp/reading_tools.h"
+#include "remote_mcp/state.h"
 #include "runs/connector_code.h"
 #include "runs/record_mapping.h"
 #include "runs/run_limits.h"
@@ -65,7 +67,8 @@ struct Target {
 // Stands in for the provider. `ctx.http.many` calls it from several threads.
 class Fixtures {
   public:
-    Fixtures(const Connector& connector, const Json& fixtures) : connector_(connector), fixtures_(fixtures) {}
+    Fixtures(Store& store, const Connector& connector, const Json& fixtures)
+        : store_(store), connector_(connector), fixtures_(fixtures) {}
 
     sandbox::HttpAnswer answer(const sandbox::HttpRequest& request) {
         Target target(request.path);
@@ -78,6 +81,8 @@ class Fixtures {
         if (!is_mcp_connector(connector_.spec))
             allowed_address(connector_.spec, {request.method, request.path, query, request_part("body", request.body)},
                             /*may_write=*/false);
+        else if (McpState(*store_reader(store_), connector_.name, kDefaultConnection).tool_reads(request.path) == false)
+            throw Error(writing_tool_refusal(request.path));
         if (const auto* fixture = find(request.method, target)) return fixture_answer(request.method, *fixture);
         unmatched_.push_back(call);
         return http_answer(404, "", Json::object());
@@ -106,6 +111,7 @@ class Fixtures {
         return found;
     }
 
+    Store& store_;
     const Connector& connector_;
     const Json& fixtures_;
     std::mutex mutex_;
@@ -167,7 +173,7 @@ Json connector_test(Providers& providers, const Caller& caller, const Replay& re
     const auto& stream = stream_by_name(connector.spec, replay.stream);
     const auto mapping = record_mapping(caller.store, *store_reader(caller.store), stream);
 
-    Fixtures fixtures(connector, replay.fixtures);
+    Fixtures fixtures(caller.store, connector, replay.fixtures);
     std::optional<CellFormat> file_cells;
     TestedRecords records(mapping, file_cells);
     const auto outcome = run_connector_code(stream.code,

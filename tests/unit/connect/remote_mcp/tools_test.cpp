@@ -92,7 +92,10 @@ TEST_F(McpCalls, NoReadingCodeReachesAToolThatWrites) {
     for (const char* tool : {"delete_record", "tidy"}) {
         define_remote(fmt::format("ctx.mcp.call('{}', {{id: 1}})", tool));
         call("connector_mcp_tools", {{"connector", "crm"}});
-        EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("is not read-only")) << tool;
+        const Json test =
+            call("connector_test", {{"connector", "crm"}, {"stream", "items"}, {"fixtures", {{tool, {}}}}});
+        for (const Json& error : {dry_run()["error"], test["error"]})
+            EXPECT_THAT(bare_text(error), HasSubstr("is not read-only")) << tool;
     }
     EXPECT_TRUE(remote.messages("tools/call").empty());
 }

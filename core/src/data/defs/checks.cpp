@@ -114,14 +114,14 @@ Json columns_of(db::Connection& db, const std::string& select) {
 }
 
 // Whether a run by the caller finds what it would for anybody: "no violations" in the part that they see says nothing
-// about the rest.
+// about the rest. What compiles only under a policy, which has functions of its own, may read anything.
 bool covers_all(db::Connection& db, const Sight& sight, const std::string& select) {
     if (sight.sees_everything()) return true;
-    return std::ranges::all_of(columns_of(db, select), [&](const Json& pair) {
-        const auto table = pair.at(0).get<std::string>();
-        // The tables below a view are in the list too.
-        return !sql::table_exists(db, table) || sight.reads_in_full(table, pair.at(1).text());
-    });
+    try {
+        return reads_all_in_full(db, sight, select);
+    } catch (const db::Error&) {
+        return false;
+    }
 }
 
 // Each result is stored with the columns that it came from, which decide who may hear of it: a view beneath the check

@@ -617,7 +617,7 @@ TEST_F(McpBringIn, DifferentToolsHaveDifferentStreamsAndKeepThem) {
     const std::string stem = "list_customers_of_the_whole_company";
     const std::vector<std::string> tools = {stem + "_north", stem + "_south", "list-items", "list_items",
                                             "Заказы",        "all_active",    "all"};
-    for (const auto& tool : tools) remote.tools.push_back({{"name", tool}, {"annotations", {{"readOnlyHint", true}}}});
+    for (const auto& tool : tools) remote.tools.push_back({{"name", tool}});
     for (int round = 0; round < 2; ++round) {
         std::string tables;
         for (const auto& tool : tools) tables += bare_text(bring_in({{"tool", tool}}).at("table")) + " ";

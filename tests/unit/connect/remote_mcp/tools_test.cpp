@@ -171,7 +171,7 @@ TEST_F(McpCalls, AnAgentsListIsBoundedAndMasked) {
     ASSERT_EQ(answer["tools"].size(), 200);
     EXPECT_EQ(json_text(answer["tools"][0]["input_schema"]), R"({"properties":["z","b"],"truncated":true})");
     EXPECT_EQ(json_text(answer["tools"][1]), R"({"name":"b","description":"","input_schema":null,)"
-                                             R"("annotations":{"title":"***"},"read_only":false,"untrusted":true})");
+                                             R"("annotations":{"title":"***"},"read_only":true,"untrusted":true})");
 }
 
 TEST_F(McpCalls, NoMemberOfAToolAndNoDriftCanFloodAnAgent) {
@@ -243,15 +243,17 @@ TEST(McpReadOnly, AnnotationsDecideBeforeTheName) {
     }
 }
 
-TEST(McpReadOnly, WithoutAHintANameMustBeginWithAVerbThatReads) {
+TEST(McpReadOnly, ANameInAnySpellingTellsThatSomethingIsChanged) {
     const auto reads = [](const char* name) {
         const Json tool = {{"name", name}};
         return mcp_tool_reads(tool);
     };
-    for (const auto* name : {"Search_People", "list-items", "getUpdate", "GET_USER", "read", "describe.table"})
+    for (const auto* name : {"Search_People", "list-items", "customers", "getUpdate", "deleted_records", "post_search",
+                             "updates", "settings", "", "Клиенты", "read_posts", "updater_list"})
         EXPECT_TRUE(reads(name)) << name;
-    for (const auto* name : {"deleteRecord", "customers", "slack_post_message", "get_or_create", "getOrCreateUser",
-                             "reader_add", "exported", "", "Клиенты", "find-then-delete"})
+    for (const auto* name : {"deleteRecord", "record-delete", "HTTPDelete", "DELETE_RECORD", "slack_post_message",
+                             "get_or_create", "list_update", "crm.record.add", "delete2", "sendMail", "deleterecord",
+                             "jira_createissue", "mark_as_read", "changeStatus"})
         EXPECT_FALSE(reads(name)) << name;
 }
 

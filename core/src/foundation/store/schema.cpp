@@ -333,7 +333,6 @@ constexpr Column kColumns[] = {
     {"_tavro_versions", "at", "TEXT", 15},
     // How the files of a recipe were read so far, where they showed it.
     {"_tavro_import_recipes", "read_date_order", "TEXT", 16},
-    {"_tavro_import_recipes", "read_decimal", "TEXT", 16},
     {"_tavro_watermarks", "overlap_s", "INTEGER", 17},
     {"_tavro_connector_runs", "held_back", "INTEGER", 17},
     {"_tavro_import_recipes", "read_encoding", "TEXT", 18},
@@ -350,11 +349,8 @@ constexpr Column kColumns[] = {
     {"_tavro_files", "from_restricted", "INTEGER NOT NULL DEFAULT 0", 23},
     {"_tavro_imports", "stored_file", "TEXT", 23},
     {"_tavro_connector_runs", "list_changed", "INTEGER", 25},
-    // Where the header of a recipe's files stands: the names of the columns, as a JSON array, and the line that was
-    // told.
+    // The names of the columns in a recipe's files, as a JSON array.
     {"_tavro_import_recipes", "read_names", "TEXT", 27},
-    {"_tavro_import_recipes", "read_header_line", "INTEGER", 27},
-    {"_tavro_import_recipes", "read_years_first", "INTEGER", 28},
     {"_tavro_imports", "write_number", "INTEGER", 28},
     // Whoever has a change in the entry too. Then it waits in that person's queue, and not in that of requested_by.
     {"_tavro_outbox", "joined_by", "TEXT", 29},
@@ -554,7 +550,7 @@ WHERE _tavro_imports.id=imports.id AND write_number IS NULL)sql";
 
 void find_writes_of_imports(db::Connection& db) { db.batch(kWritesOfImports); }
 
-// An earlier build also noted the usual order where no file had shown it. The stored files tell which it was.
+// An earlier build also noted the usual order where no file had shown it.
 void forget_assumed_order(db::Connection& db) {
     db.batch("UPDATE _tavro_import_recipes SET read_date_order=NULL WHERE read_date_order='day first'");
 }

@@ -238,8 +238,8 @@ void record(db::Connection& db, const Import& import, std::size_t inserted, std:
     const auto& request = import.request;
     db.run(
         "INSERT INTO _tavro_imports(recipe,recipe_version,file_id,sha256,dry_run,status,staged,inserted,updated,"
-        "rejected,report,table_name,stored_file,write_number) "
-        "VALUES(nullif(?,''),?,?,?,?,?,?,?,?,?,?,?,?,tavro_import())",
+        "rejected,report,table_name,stored_file) "
+        "VALUES(nullif(?,''),?,?,?,?,?,?,?,?,?,?,?,?)",
         request.recipe, import.recipe_version, request.file, import.file.digest, request.dry_run, import.lines.status(),
         import.csv.row_count(), inserted, updated, import.lines.rejects.count(), import.fingerprint(),
         import.settings.table, import.file.id);

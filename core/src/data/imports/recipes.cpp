@@ -16,6 +16,9 @@ namespace tavro {
 
 namespace {
 
+// An earlier release noted in a column of its own that the year comes first.
+constexpr const char* kDateOrder = "iif(read_years_first, 'year first', read_date_order)";
+
 enum class RecipeSight {
     nothing,
     name,  // as the owner of a table that the caller sees
@@ -49,10 +52,11 @@ void refuse_under_policy(const Sight& sight, std::string_view action) {
 std::string recipe_owner(std::string_view recipe) { return fmt::format("import:{}", recipe); }
 
 ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::string_view name) {
-    for (auto& row : db.query("SELECT version, spec, coalesce(read_date_order,''), coalesce(read_encoding,''), "
-                              "coalesce(read_names,'[]'), coalesce(read_decimals,'{}'), "
-                              "coalesce(read_above,''), coalesce(read_below,'[]') "
-                              "FROM _tavro_import_recipes WHERE name=?",
+    for (auto& row : db.query(fmt::format("SELECT version, spec, coalesce({},''), coalesce(read_encoding,''), "
+                                          "coalesce(read_names,'[]'), coalesce(read_decimals,'{{}}'), "
+                                          "coalesce(read_above,''), coalesce(read_below,'[]') "
+                                          "FROM _tavro_import_recipes WHERE name=?",
+                                          kDateOrder),
                               name)) {
         auto settings = parse_json(row.view(1)).value_or(nullptr);
         if (!settings.is_object()) throw Error("recipe unreadable");
@@ -79,12 +83,13 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
 }
 
 void remember_earlier_files(db::Connection& db, std::string_view recipe, const EarlierFiles& shown) {
-    db.run(
-        "UPDATE _tavro_import_recipes SET read_date_order=coalesce(nullif(?,''),read_date_order), "
-        "read_encoding=coalesce(nullif(?,''),read_encoding), "
-        "read_names=?, read_decimals=?, read_above=?, read_below=? WHERE name=?",
-        shown.date_order ? text_of(*shown.date_order) : "", shown.encoding, Json(shown.lines.names), shown.decimals,
-        Json(*shown.lines.above), Json(shown.lines.below), recipe);
+    db.run(fmt::format(
+               "UPDATE _tavro_import_recipes SET read_date_order=coalesce(nullif(?,''),{}), read_years_first=NULL, "
+               "read_encoding=coalesce(nullif(?,''),read_encoding), read_names=?, read_decimals=?, read_above=?, "
+               "read_below=? WHERE name=?",
+               kDateOrder),
+           shown.date_order ? text_of(*shown.date_order) : "", shown.encoding, Json(shown.lines.names), shown.decimals,
+           Json(*shown.lines.above), Json(shown.lines.below), recipe);
 }
 
 void seal_recipe_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table) {

@@ -704,6 +704,11 @@ TEST_F(PaymentRecipes, AskOnceWhetherTheYearComesFirst) {
             "DELETE FROM payments; DELETE FROM _tavro_imports; "
             "UPDATE _tavro_import_recipes SET read_date_order=NULL");
     }
+    // As an earlier release noted it.
+    space.execute("UPDATE _tavro_import_recipes SET read_date_order='day first', read_years_first=1");
+    for (const auto* day : {"2024-01-20", "24/01/25"})
+        load_file(put_file("c.csv", fmt::format("day,amount,client\n{},1,a\n", day)));
+    EXPECT_EQ(payments(), "2024-01-20,1.0,a 2024-01-25,1.0,a");
 }
 
 TEST_F(PaymentRecipes, AskForWhateverElseTheirKeyDependsOn) {

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <array>
-#include <optional>
 
 #include "base/ascii.h"
 #include "base/error.h"
@@ -128,6 +127,17 @@ std::string text_in_charset(std::string bytes, std::string_view name) {
     const auto converter = converter_for(name);
     if (!converter && !valid_utf8(bytes)) throw Error(fmt::format("unknown charset '{}'", name));
     return !converter || converter->empty() ? text_of_bytes(std::move(bytes)) : converted(bytes, *converter);
+}
+
+std::optional<std::string> bytes_in_charset(std::string_view text, std::string_view name) {
+    UErrorCode status = U_ZERO_ERROR;
+    const icu::LocalUConverterPointer converter(ucnv_open(converter_for(name).value().c_str(), &status));
+    ucnv_setFromUCallBack(converter.getAlias(), UCNV_FROM_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &status);
+    const auto letters = icu::UnicodeString::fromUTF8(icu::StringPiece(text.data(), static_cast<int>(text.size())));
+    std::string bytes(static_cast<std::size_t>(UCNV_GET_MAX_BYTES_FOR_STRING(letters.length(), 4)), '\0');
+    bytes.resize(static_cast<std::size_t>(
+        letters.extract(bytes.data(), static_cast<int>(bytes.size()), converter.getAlias(), status)));
+    return U_FAILURE(status) ? std::nullopt : std::optional(bytes);
 }
 
 }  // namespace tavro

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -15,5 +16,7 @@ bool is_windows_1252(std::string_view name);
 // a name, or where the name says UTF-8, they are read as `text_of_bytes` reads them. Under a name that means nothing,
 // only valid UTF-8 is taken.
 std::string text_in_charset(std::string bytes, std::string_view name);
+// The other way round, in the encoding of a known name. Absent where it lacks one of the text's letters.
+std::optional<std::string> bytes_in_charset(std::string_view text, std::string_view name);
 
 }  // namespace tavro

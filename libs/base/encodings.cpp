@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <array>
+#include <set>
 
 #include "base/ascii.h"
 #include "base/charsets.h"
@@ -14,33 +14,35 @@ namespace tavro {
 
 namespace {
 
-constexpr std::string_view kUsual = "windows-1252";
-
 bool is_beyond_ascii(char c) { return static_cast<unsigned char>(c) >= 0x80; }
 
-std::string telling_words(std::string_view bytes) {
+std::string telling_words(std::string_view text) {
+    constexpr std::size_t kMostWords = 128;  // an encoding has no more such letters of one byte
     constexpr std::size_t kLongestSide = 20;
     const auto in_word = [](char c) { return is_beyond_ascii(c) || is_alnum(c); };
-    std::array<bool, 256> seen = {};
+    std::set<std::string_view> seen;
     std::vector<std::string> words;
-    for (std::size_t at = 0; at < bytes.size(); ++at) {
-        if (!is_beyond_ascii(bytes[at]) || seen[static_cast<unsigned char>(bytes[at])]) continue;
-        std::size_t start = at, end = at;
-        while (start > 0 && at - start < kLongestSide && in_word(bytes[start - 1])) --start;
-        while (end < bytes.size() && end - at < kLongestSide && in_word(bytes[end])) ++end;
-        for (const char c : bytes.substr(start, end - start)) seen[static_cast<unsigned char>(c)] = true;
-        words.push_back(text_in_charset(std::string(bytes.substr(start, end - start)), kUsual));
+    for (std::size_t at = 0; at < text.size() && words.size() < kMostWords; ++at) {
+        if (!is_beyond_ascii(text[at])) continue;
+        const auto letter = first_chars(text.substr(at), 1);
+        std::size_t start = at, end = at += letter.size() - 1;
+        if (!seen.insert(letter).second) continue;
+        while (start > 0 && at - start < kLongestSide && in_word(text[start - 1])) --start;
+        while (end < text.size() && end - at < kLongestSide && in_word(text[end])) ++end;
+        auto word = replace_all(clean_utf8(text.substr(start, end - start)), "\uFFFD", "");
+        if (!contains(words, word)) words.push_back(std::move(word));
     }
     return join(words, ", ");
 }
 
-// The bytes to which Windows-1252 gives no letter become these.
-bool has_control_characters(std::string_view text) {
+// Control characters stand for bytes to which an encoding gives no letter, and U+FFFD for those that cannot follow each
+// other.
+bool is_damaged(std::string_view text) {
     constexpr char kLead = '\xC2';
     constexpr unsigned char kEnd = 0xA0;
     for (auto at = text.find(kLead); at != text.npos; at = text.find(kLead, at + 1))
         if (static_cast<unsigned char>(text[at + 1]) < kEnd) return true;
-    return false;
+    return text.find("\uFFFD") != text.npos;
 }
 
 }  // namespace
@@ -55,12 +57,13 @@ DecodedText decode_text(std::string bytes, std::string_view encoding, std::strin
         return {text_in_charset(std::move(bytes), "utf-16"), "utf-16"};
     const bool is_utf8 = bytes.starts_with("\xEF\xBB\xBF") || (encoding.empty() && valid_utf8(bytes));
     if (is_utf8) return {text_in_charset(std::move(bytes), "utf-8"), "utf-8"};
-    const auto told = encoding.empty() && is_charset(earlier) ? earlier : encoding;
-    if (!told.empty()) return {text_in_charset(std::move(bytes), told), std::string(told)};
-    auto words = telling_words(bytes);
-    auto text = text_in_charset(std::move(bytes), kUsual);
-    const bool is_open = has_control_characters(text);
-    return {std::move(text), "latin-1", std::move(words), is_open};
+    const auto assumed = is_charset(earlier) ? earlier : "latin-1";
+    const std::string name(encoding.empty() ? assumed : encoding);
+    auto text = text_in_charset(std::move(bytes), name);
+    if (!encoding.empty()) return {std::move(text), name};
+    auto words = telling_words(text);
+    const bool is_open = is_damaged(text);
+    return {std::move(text), name, std::move(words), is_open};
 }
 
 }  // namespace tavro

@@ -44,44 +44,26 @@ constexpr Shape shapes[] = {{"toLocaleString", "yMdjms", "MM/dd/uuuu, hh:mm:ss a
                             {"toLocaleDateString", "yMd", "MM/dd/uuuu"},
                             {"toLocaleTimeString", "jms", "hh:mm:ss a"}};
 
-struct Word {
-    std::string_view word, pattern;
-};
 struct Field {
     const char* option;
+    char letter;               // in a pattern
     std::optional<Kind> part;  // of which naming the field replaces the usual ones
-    Word words[6];
 };
 constexpr Field fields[] = {
-    {"weekday", date_only, {{"narrow", "EEEEE"}, {"short", "EEE"}, {"long", "EEEE"}}},
-    {"era", std::nullopt, {{"narrow", "GGGGG"}, {"short", "G"}, {"long", "GGGG"}}},
-    {"year", date_only, {{"numeric", "y"}, {"2-digit", "yy"}}},
-    {"month",
-     date_only,
-     {{"numeric", "M"}, {"2-digit", "MM"}, {"narrow", "MMMMM"}, {"short", "MMM"}, {"long", "MMMM"}}},
-    {"day", date_only, {{"numeric", "d"}, {"2-digit", "dd"}}},
-    {"dayPeriod", time_only, {{"narrow", "BBBBB"}, {"short", "B"}, {"long", "BBBB"}}},
-    {"hour", time_only, {{"numeric", "j"}, {"2-digit", "jj"}}},
-    {"minute", time_only, {{"numeric", "m"}, {"2-digit", "mm"}}},
-    {"second", time_only, {{"numeric", "s"}, {"2-digit", "ss"}}},
-    {"fractionalSecondDigits", time_only, {{"1", "S"}, {"2", "SS"}, {"3", "SSS"}}},
-    {"timeZoneName",
-     std::nullopt,
-     {{"short", "z"},
-      {"long", "zzzz"},
-      {"shortOffset", "O"},
-      {"longOffset", "OOOO"},
-      {"shortGeneric", "v"},
-      {"longGeneric", "vvvv"}}},
+    {"weekday", 'E', date_only}, {"era", 'G', {}},           {"year", 'y', date_only},
+    {"month", 'M', date_only},   {"day", 'd', date_only},    {"hour", 'j', time_only},
+    {"minute", 'm', time_only},  {"second", 's', time_only}, {"timeZoneName", 'z', {}},
 };
-constexpr Word hour_cycles[] = {{"h11", "K"}, {"h12", "h"}, {"h23", "H"}, {"h24", "k"}};
-constexpr Word styles[] = {{"full", "0"}, {"long", "1"}, {"medium", "2"}, {"short", "3"}};
+// Each makes the field as many letters long as its place tells.
+constexpr std::string_view widths[] = {"numeric", "2-digit", "short", "long", "narrow"};
+constexpr const char* unknown_options[] = {"dateStyle", "timeStyle", "hourCycle", "dayPeriod",
+                                           "fractionalSecondDigits"};
 
-std::string_view pattern_of(std::span<const Word> words, std::string_view word, const char* option) {
-    const auto found = std::ranges::find(words, word, &Word::word);
-    if (word.empty() || found == words.end())
-        throw BadOption(fmt::format("Value {} out of range for the option {} of a date's text", word, option));
-    return found->pattern;
+std::string pattern_of(const Field& field, std::string_view width) {
+    const auto* found = std::ranges::find(widths, width);
+    if (found == std::end(widths))
+        throw BadOption(fmt::format("Value {} out of range for the option {} of a date's text", width, field.option));
+    return std::string(found - widths + 1, field.letter);
 }
 
 void check(UErrorCode status) {
@@ -90,8 +72,8 @@ void check(UErrorCode status) {
 
 // How a script wants its dates, whatever the zone.
 struct Wishes {
-    std::string language = "en-US", skeleton, hour_cycle;
-    std::optional<int> date_style, time_style;
+    std::string language = "en-US", skeleton;
+    std::optional<bool> half_days;  // with AM and PM
 
     auto operator<=>(const Wishes&) const = default;
 };
@@ -109,24 +91,20 @@ class Options {
     }
 
     Wishes wishes(Kind kind) const {
+        for (const char* unknown : unknown_options)
+            if (text(unknown))
+                throw BadOption(fmt::format("the option {} of a date's text is not known here", unknown));
         Wishes wishes;
         bool names_fields = false;
         for (const auto& field : fields) {
-            const auto word = text(field.option);
-            if (!word) continue;
-            wishes.skeleton += pattern_of(field.words, *word, field.option);
+            const auto width = text(field.option);
+            if (!width) continue;
+            wishes.skeleton += pattern_of(field, *width);
             names_fields |= field.part && (kind == date_and_time || field.part == kind);
         }
-        if (const auto style = text("dateStyle")) wishes.date_style = pattern_of(styles, *style, "dateStyle")[0] - '0';
-        if (const auto style = text("timeStyle")) wishes.time_style = pattern_of(styles, *style, "timeStyle")[0] - '0';
-        const bool has_style = wishes.date_style || wishes.time_style;
-        if (has_style && !wishes.skeleton.empty()) throw BadOption("dateStyle and timeStyle go with no other field");
-        if ((wishes.date_style && kind == time_only) || (wishes.time_style && kind == date_only))
-            throw BadOption("this function takes no such style");
-        if (!has_style && !names_fields) wishes.skeleton += shapes[kind].usual;
-        if (const auto cycle = text("hourCycle")) wishes.hour_cycle = pattern_of(hour_cycles, *cycle, "hourCycle");
+        if (!names_fields) wishes.skeleton += shapes[kind].usual;
         if (const auto half = member("hour12"); !JS_IsUndefined(half.get()))
-            wishes.hour_cycle = JS_ToBool(js_, half.get()) ? "h" : "H";
+            wishes.half_days = JS_ToBool(js_, half.get()) != 0;
         return wishes;
     }
 
@@ -184,26 +162,6 @@ std::unique_ptr<icu::TimeZone> zone_of(const std::string& name) {
     throw BadOption(fmt::format("Invalid time zone specified: {}", name));
 }
 
-icu::UnicodeString with_hour_cycle(icu::UnicodeString skeleton, const std::string& cycle) {
-    if (cycle.empty()) return skeleton;
-    for (const char16_t hour : {u'j', u'K', u'h', u'H', u'k'})
-        skeleton.findAndReplace(icu::UnicodeString(hour), icu::UnicodeString::fromUTF8(cycle));
-    // Only half a day of hours needs to say which half.
-    if (cycle == "H" || cycle == "k") skeleton.findAndReplace(u"a", u"");
-    return skeleton;
-}
-
-icu::UnicodeString pattern_of_style(const Wishes& wishes, const icu::Locale& locale) {
-    const auto style = [](const std::optional<int>& given) {
-        return given ? static_cast<icu::DateFormat::EStyle>(*given) : icu::DateFormat::kNone;
-    };
-    const std::unique_ptr<icu::DateFormat> format(
-        icu::DateFormat::createDateTimeInstance(style(wishes.date_style), style(wishes.time_style), locale));
-    icu::UnicodeString pattern;
-    if (const auto* simple = dynamic_cast<const icu::SimpleDateFormat*>(format.get())) simple->toPattern(pattern);
-    return pattern;
-}
-
 using Format = std::unique_ptr<icu::SimpleDateFormat>;
 
 Format format_of(const icu::UnicodeString& pattern, const icu::Locale& locale) {
@@ -225,14 +183,9 @@ Format format_of(const Wishes& wishes) {
     const std::unique_ptr<icu::DateTimePatternGenerator> patterns(
         icu::DateTimePatternGenerator::createInstance(locale, status));
     check(status);
-    const bool has_style = wishes.date_style || wishes.time_style;
-    auto pattern = has_style ? pattern_of_style(wishes, locale) : icu::UnicodeString();
-    if (!has_style || (wishes.time_style && !wishes.hour_cycle.empty())) {
-        const auto skeleton =
-            has_style ? patterns->getSkeleton(pattern, status) : icu::UnicodeString::fromUTF8(wishes.skeleton);
-        pattern = patterns->getBestPattern(with_hour_cycle(skeleton, wishes.hour_cycle), UDATPG_MATCH_HOUR_FIELD_LENGTH,
-                                           status);
-    }
+    auto skeleton = icu::UnicodeString::fromUTF8(wishes.skeleton);
+    if (wishes.half_days) skeleton.findAndReplace(u"j", *wishes.half_days ? u"h" : u"H");
+    auto pattern = patterns->getBestPattern(skeleton, UDATPG_MATCH_HOUR_FIELD_LENGTH, status);
     // Scripts name English Canada to get 2026-01-31, and the data of some versions of the library give 1/31/2026.
     if (locale == icu::Locale::getCanada())
         pattern = icu::RegexMatcher(u"M+/d+/y+", pattern, 0, status).replaceAll(u"y-MM-dd", status);

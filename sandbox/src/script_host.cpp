@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstring>
 #include <iterator>
 #include <system_error>
 
@@ -41,40 +40,6 @@ std::size_t held_by(const std::vector<std::string>& records) {
     std::size_t size = 0;
     for (const auto& record : records) size += held_by(record);
     return size;
-}
-
-// The names and values of its path, its query and its body.
-std::vector<std::string> parts_of(const HttpRequest& request) {
-    std::vector<std::string> parts(1);
-    for (const char character : request.method + '/' + request.path + '/' + request.query + '/' + request.body) {
-        if (!std::strchr("/?&=:,\"{}[]", character)) {
-            parts.back() += character;
-        } else if (!parts.back().empty()) {
-            parts.emplace_back();
-        }
-    }
-    return parts;
-}
-
-// Whether two requests differ in nothing but which thing they ask for. Its id has a digit somewhere, unlike the names
-// of two lists or of two states of their records. It is no condition, and tells no place in a list or in time.
-bool asks_for_the_next(const std::vector<std::string>& earlier, const std::vector<std::string>& later) {
-    constexpr std::string_view places[] = {"page",     "offset", "skip",  "start",    "cursor",  "after",
-                                           "before",   "since",  "until", "from",     "next",    "last",
-                                           "token",    "marker", "index", "bookmark", "continu", "scroll",
-                                           "position", "date",   "year",  "month",    "gt",      "greater"};
-    if (earlier.size() != later.size()) return false;
-    const auto [one, other] = std::ranges::mismatch(earlier, later);
-    if (one == earlier.end() || !std::equal(one + 1, earlier.end(), other + 1)) return false;
-    const auto values = *one + *other;
-    if (values.find_first_of("0123456789") == values.npos || values.find_first_of(" +%<>") != values.npos) return false;
-    // As in `page=2`, `page[number]=2` and `/page/2`, but `/pages/2` is a thing.
-    const auto names_place = [&](const std::string& part) {
-        const auto name = ascii_lower(part);
-        return !name.ends_with('s') &&
-               std::ranges::any_of(places, [&](std::string_view place) { return name.find(place) != name.npos; });
-    };
-    return std::none_of(one - std::min<std::ptrdiff_t>(2, one - earlier.begin()), one, names_place);
 }
 
 }  // namespace
@@ -175,8 +140,6 @@ JSValue ScriptHost::http(Arguments arguments) {
         if (engine_.must_stop()) return JS_EXCEPTION;
         requests.push_back(std::move(*read));
     }
-    for (const auto& request : std::span(requests).first(std::min<std::size_t>(requests.size(), calls_left_ + 1)))
-        look_at(request);
     // A list beyond the budget ends like the same calls one by one: those that fit are made.
     const bool beyond_budget = requests.size() > calls_left_;
     if (beyond_budget) requests.resize(calls_left_);
@@ -194,13 +157,6 @@ JSValue ScriptHost::http(Arguments arguments) {
     }
     if (beyond_budget) engine_.stop(std::nullopt);
     return list.release();
-}
-
-void ScriptHost::look_at(const HttpRequest& request) {
-    constexpr std::size_t longest = 4096;
-    auto parts = request.body.size() > longest ? std::vector<std::string>() : parts_of(request);
-    outcome_.asked_one_by_one |= !parts.empty() && asks_for_the_next(last_request_, parts);
-    last_request_ = std::move(parts);
 }
 
 std::optional<HttpRequest> ScriptHost::request_of(JSValueConst request) {

@@ -53,7 +53,6 @@ class ScriptHost {
     JSValue cancelled(Arguments arguments);
 
     std::optional<HttpRequest> request_of(JSValueConst request);
-    void look_at(const HttpRequest& request);
     using Answer = HostAnswer<HttpAnswer>;
     std::vector<Answer> answers_to(const std::vector<HttpRequest>& requests);
     JSValue http_answer(const Answer& answer);
@@ -71,7 +70,6 @@ class ScriptHost {
     unsigned calls_left_;
     std::size_t emitted_ = 0;
     std::optional<std::string> overlooked_;
-    std::vector<std::string> last_request_;  // its parts
     Outcome outcome_;
 };
 

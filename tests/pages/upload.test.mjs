@@ -14,7 +14,7 @@ test("an impatient person's file is stored once and never called a failure", asy
     const [server, browser] = await Promise.all([startServer(), launchBrowser()]);
     after(() => Promise.all([server.stop(), browser.close()]));
     const { upload_url: link } = await server.tool("file_upload_request", {});
-    const options = { viewport: { width: 720, height: 480 }, expectedErrors: [/status of 410/] };
+    const options = { viewport: { width: 720, height: 480 }, expectedErrors: [/status of 4[01]0/] };
     await withPage(browser, options, async (page) => {
         await page.goto(server.url(new URL(link, server.url()).pathname));
         await assertReachedByTab(page);
@@ -30,6 +30,11 @@ test("an impatient person's file is stored once and never called a failure", asy
         await page.route(isPut, (call) => call.fulfill(stray), { times: 1 });
         await page.getByRole("button", { name: "Send" }).click();
         await message.getByText(/^Something between this page and Tavro answered in its place/).waitFor();
+
+        const workbook = Buffer.from("PK\x03\x04\x14\0\0\0\x08\0xl/workbook.xml");
+        await page.getByLabel("File").setInputFiles({ name: "bank.xlsx", mimeType: "", buffer: workbook });
+        await page.getByRole("button", { name: "Send" }).click();
+        await message.getByText(/^This file is in a program's own format, not CSV\. Save it as CSV/).waitFor();
 
         const growing = path.join(tempFolder(), "growing.csv");
         fs.writeFileSync(growing, "a,b\n1,2\n");

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 
-import * as mcp from "../../apps/desktop/ui/mcp-state.js";
+import * as mcp from "../../packages/ui/mcp-state.js";
 
 const open = { type: "open", server: { title: "Notion" } };
 const probed = (kind) => [open, { type: "probed", kind }];

@@ -4,7 +4,9 @@
 export const COPY = {
     unlockLine: "Your data is encrypted on this Mac. Your Google account opens it.",
     lockedLine: "Locked. Unlock to let Claude in.",
-    browserLine: "Sign in on the page that has opened in your browser. If that page is gone, click again.",
+    browserLine:
+        "If your keychain asks for its password, type it. Then sign in on the page that opens in your browser. If that " +
+        "page is gone, click again.",
     touch: "Unlock with Google",
     recovery: "Use my recovery key",
     protectTitle: "Protect your data",

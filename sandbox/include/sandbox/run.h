@@ -101,9 +101,6 @@ struct Outcome {
     std::optional<std::string> error;  // absent also where the call budget or the number of records ended the run
     std::string thrown;                // as in ScriptError; it may hold secrets, so it is shown to nobody
     unsigned calls = 0;
-    // Two requests in a row, of which the budget may have refused the last, asked for one thing after the other, as
-    // where each record has a request of its own.
-    bool asked_one_by_one = false;
     std::map<int, unsigned> statuses;  // HTTP status to number of answers; 0 for calls that failed without one
 };
 

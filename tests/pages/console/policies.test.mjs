@@ -79,7 +79,7 @@ consoleTest("a pasted link is followed, and its token serves its version alone",
     await press(ui.card("Waiting for a person"), "sales v2");
     await press(review(page), "Reject");
     await ui.toast("Rejected");
-    await expectText(ui.card("Waiting for a person"), /Nothing waiting\./);
+    await expectText(ui.card("Waiting for a person"), /No policy waits for approval\./);
     assert.deepEqual(await activeVersions(server), [1]);
 
     await paste(page, fragmentOf((await server.tool("policy_retire", { name: "sales" })).approval_link));
@@ -96,6 +96,22 @@ consoleTest("a policy that shows nobody a row says so before anything else", asy
     await expectText(test, /^Leak probes passed \(\d+ checks\)$/);
     assert.equal(await review(page).locator(".note.ok").count(), 0);
 });
+
+consoleTest("a draft that the agent changes under review is called newer, and leads to its link", async (setting) => {
+    const { ui, server } = setting;
+    await createSalesTeam(server);
+    await ui.open(await requestPolicy(server, { name: "sales" }));
+    const card = review(ui.page);
+    const text = "Sales sees the numbers of all customers.";
+    const spec = { tables: { customers: { columns: { id: "allow" } } } };
+    await server.tool("policy_propose", { name: "sales", kind: "team", principal: "Sales", text, spec });
+    await press(card, "Approve");
+    await expectText(card, /Sales sees the numbers.*have not run on this draft yet.*Above is the newer draft\..*Ask Claude for the link/s);
+    assert.doesNotMatch(await card.textContent(), /NOT pass|used already/);
+    await server.tool("policy_test", { name: "sales" });
+    await ui.typeToken("");
+    await expectText(card, /Leak probes passed.*Above is the newer draft\./s);
+}, { expectedErrors: [refusal(400)] });
 
 consoleTest("a workspace of any name is shown, and approved in by link", async ({ ui, server }) => {
     await createSalesTeam(server);

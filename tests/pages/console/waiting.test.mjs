@@ -5,7 +5,7 @@ import assert from "node:assert/strict";
 import { eventuallyPasses } from "../../support/js/eventually.mjs";
 import { consoleTest, expectText, press, refusal, requestIn, rowsOf } from "./driver.mjs";
 import {
-    createSalesTeam, CRM_CONTACTS, fillOutbox, requestPolicy, requestTransform, requestWriteback,
+    approve, createCustomers, createSalesTeam, CRM_CONTACTS, fillOutbox, requestPolicy, requestTransform, requestWriteback,
 } from "./workspace.mjs";
 
 // How much waits, by the titles of the tabs, as the menu's marks say it.
@@ -59,6 +59,47 @@ consoleTest("what waits for a person is on the Overview and in the menu until th
     await expectText(card, /1 change(?!s)/);
 });
 
+consoleTest("a policy whose table is gone is broken wherever somebody looks, until the table is back", async (setting) => {
+    const { ui, page, server } = setting;
+    await createSalesTeam(server);
+    await approve(server, await requestPolicy(server, { name: "sales" }));
+    await server.admin("POST", "/backup");
+    const problem = "customers: the table 'customers' no longer exists";
+    const sentence = `the access policy 'sales' is broken (${problem})`;
+    assert.deepEqual((await server.tool("table_drop", { table: "customers" })).now_failing, ["policy:sales"]);
+    assert.ok((await server.tool("workspace_health", {})).problems.includes(sentence));
+    await ui.open();
+    await ui.card("Space default").getByText(`Needs attention: ${sentence}`, { exact: true }).waitFor();
+    await expectMarks(page, { "Access policies": "1 waiting for you" });
+
+    await press(ui.card("Waiting for you"), "sales v1");
+    const review = page.locator("#review");
+    await expectText(review, /^sales · version 1 · team "Sales" · brokenBroken until the tables fit again or a new/);
+    assert.ok((await review.textContent()).includes(problem));
+    assert.doesNotMatch(await review.textContent(), /active|Leak probes/);
+    await expectText(ui.card("Policies"), /broken/);
+    await expectText(ui.card("Review tasks (the schema changed)"), /until the tables fit again or a new version/);
+
+    await createCustomers(server);
+    await ui.typeToken("");
+    await expectMarks(page, {});
+    await expectText(review, /· active.*Leak probes passed/s);
+    await ui.tab("Overview");
+    await expectText(ui.card("Space default"), /Healthy/);
+});
+
+consoleTest("whoever enables write-back reads what it does without reading JSON", async ({ ui, server, provider }) => {
+    await requestWriteback(server, provider);
+    await ui.open();
+    const card = (await ui.tab("Write-back")).getByRole("group", { name: "crm.contacts" });
+    const blocks = card.locator(".titles").filter({ hasText: /^This / });
+    assert.deepEqual(await blocks.evaluateAll((parts) => parts.map((part) => part.innerText.split(/\n+/))), [
+        [`This creates a record: POST ${provider.url("/create")}`, "name: sample name", "city: sample city"],
+        [`This changes a record: PATCH ${provider.url("/update")}`, "id: dry-run-id", "name: sample name"],
+    ]);
+    await expectText(card, /"method": "POST".*"path": "\/create"/s);
+});
+
 consoleTest("a policy whose approval no agent has asked for leads to its link", async ({ ui, page, server }) => {
     await createSalesTeam(server);
     const text = "Sales sees the numbers of customers.";
@@ -69,7 +110,7 @@ consoleTest("a policy whose approval no agent has asked for leads to its link", 
     await ui.tab("Access policies");
     await press(ui.card("Policies"), "sales");
     const review = page.locator("#review");
-    await expectText(review, /Nobody has asked for your approval of this version yet\./);
+    await expectText(review, /No request for your approval of this draft is waiting\./);
     const tools = (await requestIn(review, "Ask Claude for the link")).match(/policy_\w+/g);
     let answer;
     for (const tool of tools) answer = await server.tool(tool, { name: "sales" });
@@ -99,7 +140,7 @@ consoleTest("whoever has lost the link of a review gets a new one from the agent
     await expectText(review, /open the single-use link/);
     assert.equal(await review.getByRole("button", { name: "Approve" }).count(), 0);
 
-    const request = await requestIn(review, "Ask Claude for a new link");
+    const request = await requestIn(review, "Ask Claude for the link");
     const tools = request.match(/policy_\w+/g);
     assert.deepEqual(tools, ["policy_test", "policy_request_activation"]);
     async function askAgain() {
@@ -112,9 +153,9 @@ consoleTest("whoever has lost the link of a review gets a new one from the agent
     await page.goto(overtaken);
     await press(review, "Approve");
     await ui.toast(/^this approval link is not valid/, { bad: true });
-    assert.equal(await requestIn(review, "Ask Claude for a new link"), request);
+    assert.equal(await requestIn(review, "Ask Claude for the link"), request);
     await page.goto(link);
-    await review.getByRole("link", { name: "Ask Claude for a new link" }).waitFor({ state: "detached" });
+    await review.getByRole("link", { name: "Ask Claude for the link" }).waitFor({ state: "detached" });
     await press(review, "Approve");
     await ui.toast("Approved: sales reads");
     await expectText(review, /Approved: this version is active\.$/);
@@ -124,5 +165,5 @@ consoleTest("whoever has lost the link of a review gets a new one from the agent
     await ui.typeToken("");
     await ui.tab("Overview");
     await press(ui.card("Waiting for you"), "sales reads v1");
-    assert.match(await requestIn(review, "Ask Claude for a new link"), /retire .*"sales reads".*\(policy_retire\)/);
+    assert.match(await requestIn(review, "Ask Claude for the link"), /retire .*"sales reads".*\(policy_retire\)/);
 }, { expectedErrors: [refusal(400)] });

@@ -120,7 +120,8 @@ TEST(Run, TellsTimesInTheZoneAndLanguageThatAScriptNames) {
         {"summer.toLocaleDateString('de-DE', {timeZone: 'Pacific/Auckland', month: 'long', day: 'numeric'})",
          "2. Juli"},
         {"summer.toLocaleTimeString(['en-GB'], {timeZone: '+05:30', hour: '2-digit', minute: '2-digit'})", "17:30"},
-        {"winter.toLocaleString('en-US', {hour12: false, timeStyle: 'short', dateStyle: 'short'})", "1/1/26, 12:00"},
+        {"error(() => winter.toLocaleString('en-US', {dateStyle: 'short'}))",
+         "RangeError: the option dateStyle of a date's text is not known here"},
         {"winter.toLocaleString('en-US', {timeZoneName: 'short', timeZone: 'Asia/Tokyo'})",
          "1/1/2026, 9:00:00 PM GMT+9"},
         {"new Date('0001-01-01').toLocaleDateString('en-US')", "1/1/1"},
@@ -168,34 +169,6 @@ TEST(Run, SendsRequestsAndGivesBackTheAnswers) {
     EXPECT_EQ(outcome.calls, 4u);
     EXPECT_EQ(outcome.statuses, (std::map<int, unsigned>{{0, 1}, {200, 3}}));
     EXPECT_TRUE(outcome.complete);
-}
-
-TEST(Run, TellsRequestsForSingleRecordsFromThoseForLists) {
-    const std::pair<const char*, bool> cases[] = {
-        {"get('/deals/17'); ctx.http.get('/deals/18')", true},
-        {"get('/deals/17/notes'); ctx.http.get('/deals/18/notes')", true},
-        {"get('/pages/7'); ctx.http.get('/pages/8')", true},
-        {"get('/deal', {id: 'a1'}); ctx.http.get('/deal', {id: 'b2'})", true},
-        {"post('/graphql', {query: '{deal}', variables: {id: 1}}); "
-         "ctx.http.post('/graphql', {query: '{deal}', variables: {id: 2}})",
-         true},
-        {"many([{path: '/deals'}, {path: '/deals/1'}, {path: '/deals/2'}])", true},
-        {"get('/v1/owners'); ctx.http.get('/v1/deals')", false},
-        {"get('/deals', {status: 'open'}); ctx.http.get('/deals', {status: 'lost'})", false},
-        {"get('/exports/1'); ctx.http.get('/exports/1')", false},
-        {"get('/deals?page[number]=1'); ctx.http.get('/deals?page[number]=2')", false},
-        {"get('/deals', {'page[number]': 1}); ctx.http.get('/deals', {'page[number]': 2})", false},
-        {"get('/deals/page/1'); ctx.http.get('/deals/page/2')", false},
-        {"get('/deals', {last_id: 1}); ctx.http.get('/deals', {last_id: 2})", false},
-        {"get('/deals', {filter: 'id gt 1'}); ctx.http.get('/deals', {filter: 'id gt 2'})", false},
-        {"post('/search', {id: {gt: 1}}); ctx.http.post('/search', {id: {gt: 2}})", false},
-        {"get('/deals', {month: '2026-01'}); ctx.http.get('/deals', {month: '2026-02'})", false},
-        {"post('/graphql', {query: '{deals}', variables: {after: null}}); "
-         "ctx.http.post('/graphql', {query: '{deals}', variables: {after: 'YXJ1'}})",
-         false},
-    };
-    for (const auto& [calls, one_by_one] : cases)
-        EXPECT_EQ(run(std::string("ctx.http.") + calls).asked_one_by_one, one_by_one) << calls;
 }
 
 TEST(Run, RefusesWhatARequestWouldLeaveOut) {

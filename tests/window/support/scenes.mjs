@@ -69,7 +69,7 @@ const GATES = {
         state: { lock: LOCKED },
         replies: { unlock_touch_id: never },
         steps: [pressing("Unlock with Google")],
-        shows: "If that page is gone",
+        shows: "If your keychain asks for its password",
     },
     "unlock-without-browser": {
         state: { lock: { ...LOCKED, open_in_browser: "https://a.example/unlock" } },

@@ -73,8 +73,7 @@ Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::fun
     if (!writer.capture) seals.write_back.clear();
     Refusals reasons;
     const auto authorizer =
-        write_authorizer(sight.person(), std::move(seals), writer.sql ? sight.granted() : std::nullopt,
-                         closed_keys(db, writer), reasons);
+        write_authorizer(sight, writer.sql.has_value(), std::move(seals), closed_keys(db, writer), reasons);
     try {
         Guarded guarded(db, authorizer);
         return body(db);

@@ -137,11 +137,11 @@ class ReadRules {
 
 class WriteRules {
   public:
-    WriteRules(Person person, SealGuard seals, std::optional<VisibleTables> visible, KeyColumns closed_keys,
-               Refusals& reasons)
-        : read_(std::move(person), {}, reasons),
+    WriteRules(const Sight& sight, bool is_sql, SealGuard seals, KeyColumns closed_keys, Refusals& reasons)
+        : read_(sight.person(), {}, reasons),
           seals_(std::move(seals)),
-          visible_(std::move(visible)),
+          sight_(sight),
+          visible_(is_sql && sight.granted() ? &*sight.granted() : nullptr),
           closed_keys_(std::move(closed_keys)) {}
 
     int operator()(const Action& action) const {
@@ -190,7 +190,8 @@ class WriteRules {
             return read_.deny(fmt::format("the table '{}' is not in your rights", action.first),
                               std::string(action.first));
         if (action.code == SQLITE_SELECT) return SQLITE_OK;
-        if (action.code != SQLITE_READ && table->decides) return read_.deny(deciding_table_refusal(action.first));
+        if (action.code != SQLITE_READ && sight_.decides(action.first))
+            return read_.deny(deciding_table_refusal(action.first));
         if (action.code == SQLITE_INSERT) return table->every_column ? SQLITE_OK : refuse_insert(action.first);
         if (!table->every_row) return refuse_hidden_rows(action.first);
         if (action.code == SQLITE_UPDATE && is_closed_key(action.first, action.second))
@@ -291,14 +292,15 @@ class WriteRules {
 
     const ReadRules read_;
     const SealGuard seals_;
-    const std::optional<VisibleTables> visible_;
+    const Sight& sight_;
+    const VisibleTables* const visible_;  // null where no policy judges the statement
     const KeyColumns closed_keys_;
 };
 
 }  // namespace
 
 std::string deciding_table_refusal(std::string_view table) {
-    return fmt::format("'{}' decides what your access policy shows you: somebody else writes it", table);
+    return fmt::format("'{}' decides who sees what is kept from you: somebody who sees that writes it", table);
 }
 
 bool names_only_asked(std::string_view name, std::string_view asked) {
@@ -341,9 +343,9 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
     };
 }
 
-db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, std::optional<VisibleTables> visible,
-                                            KeyColumns closed_keys, Refusals& reasons) {
-    return WriteRules(std::move(person), std::move(seals), std::move(visible), std::move(closed_keys), reasons);
+db::Connection::Authorizer write_authorizer(const Sight& sight, bool is_sql, SealGuard seals, KeyColumns closed_keys,
+                                            Refusals& reasons) {
+    return WriteRules(sight, is_sql, std::move(seals), std::move(closed_keys), reasons);
 }
 
 }  // namespace tavro

@@ -8,9 +8,8 @@
 
 #include "db/connection.h"
 #include "policy/authorizer.h"
-#include "policy/views.h"
+#include "policy/sight.h"
 #include "seal/seal_guard.h"
-#include "store/people.h"
 
 // The judges of SQL from outside: SQLite asks them about every action of a statement before it runs.
 namespace tavro {
@@ -31,15 +30,15 @@ using MissingObjects = std::map<std::string, std::string, std::less<>>;
 db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Refusals& reasons);
 
 // The authorizer of every write whose SQL or values come from an agent, a person or a connector. It checks the person's
-// rights, the seals and the system's own tables, and lets the history triggers do their work. `visible` is given for
-// SQL written by somebody under an access policy. That SQL may read only what they see unfiltered and unmasked, because
-// a copy, a condition or a count would reveal the rest, and insert only where they see every column unmasked.
-// `closed_keys` holds the columns that it may not change (closed_key_columns), by table.
+// rights, the seals and the system's own tables, and lets the history triggers do their work. SQL that is written by
+// somebody under an access policy may read only what they see unfiltered and unmasked, because a copy, a condition or a
+// count would reveal the rest, and insert only where they see every column unmasked. `closed_keys` holds the columns
+// that it may not change (closed_key_columns), by table. The sight must outlive the authorizer.
 using KeyColumns = std::map<std::string, std::set<std::string>, std::less<>>;
-db::Connection::Authorizer write_authorizer(Person person, SealGuard seals, std::optional<VisibleTables> visible,
-                                            KeyColumns closed_keys, Refusals& reasons);
+db::Connection::Authorizer write_authorizer(const Sight& sight, bool is_sql, SealGuard seals, KeyColumns closed_keys,
+                                            Refusals& reasons);
 
-// The refusal of a change to a table that the writer's own access policy reads.
+// The refusal of a change to a table as Sight::decides tells it.
 std::string deciding_table_refusal(std::string_view table);
 
 // History triggers are known by this start of the accessor. Only a trigger or a view is ever the accessor, a WITH

@@ -13,6 +13,7 @@
 #include "guard/statement.h"
 #include "store/dependencies.h"
 #include "store/purged_tables.h"
+#include "store/versions.h"
 
 namespace tavro {
 
@@ -184,9 +185,18 @@ Json read_tables(const Caller& caller, db::Connection& db, const GuardedQuery& q
     Refusals reasons;
     const auto reader = with_hidden_views(db, caller.person);
     const auto allows = read_authorizer(reader, missing_source_objects(caller.store), reasons);
-    db.set_authorizer(allows);
+    std::vector<std::string> stored;
+    db.set_authorizer([&](const db::Connection::Action& action) {
+        if (is_stored_table(action.first) && !contains(stored, action.first)) stored.emplace_back(action.first);
+        return allows(action);
+    });
     try {
-        return run(db, query, false);
+        Json answer = run(db, query, false);
+        db.clear_authorizer();
+        // A connector's code gets its answer as a text.
+        if (answer.is_object())
+            if (const auto behind = behind_their_tables(db, stored)) answer["behind"] = *behind;
+        return answer;
     } catch (const db::Error& error) {
         db.clear_authorizer();
         refuse(error, sql_error_reword(db, error, reasons, {Sight::without_policy(reader), query.sql, allows}));

@@ -16,7 +16,8 @@ namespace tavro {
 
 // One read-only statement whose text comes from an agent, under the caller's `read` right, hidden entries and access
 // policy: at most `cap` rows (1 to 5000) and 16 MB, in 5 seconds. Gives {columns, rows, row_count, truncated,
-// elapsed_ms, ...}. The parameters are a JSON array, bound by position. A cancel ends the statement with an error.
+// elapsed_ms, ...}, and `behind` where it read a persisted view that is behind its tables. The parameters are a JSON
+// array, bound by position. A cancel ends the statement with an error.
 Json sql_guard_read(const Caller& caller, std::string_view sql, const Json& parameters, std::uint64_t cap,
                     std::stop_token cancel = {});
 

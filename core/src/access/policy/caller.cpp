@@ -53,7 +53,7 @@ const EffectivePolicy& Caller::policy() const {
 }
 
 const Sight& Caller::sight() const {
-    if (!sight_) sight_.emplace(person, policy());
+    if (!sight_) sight_.emplace(store, person, policy());
     return *sight_;
 }
 

@@ -202,16 +202,11 @@ bool EffectivePolicy::grants_table(const std::string& table) const {
     return !client->broken && !client->scopes.problems.contains(table) && client->spec.shows_table(table);
 }
 
-std::set<std::string> EffectivePolicy::deciding_tables() const {
+std::set<std::string> tables_read(const PolicySpec& spec, const TableRule& rule, std::string_view team) {
     std::set<std::string> names;
-    for (const auto& team : teams) {
-        const auto add = [&](const std::string& sql) { names.merge(tables_named(with_team(sql, team.principal))); };
-        for (const auto& [name, scope] : team.spec.scopes) add(scope);
-        for (const auto& [table, rule] : team.spec.tables) {
-            if (rule.rows) add(*rule.rows);
-            if (rule.binding && rule.binding->via) names.insert(ascii_lower(rule.binding->via->table));
-        }
-    }
+    if (rule.scope) names.merge(tables_named(with_team(spec.scopes.at(*rule.scope), team)));
+    if (rule.rows) names.merge(tables_named(with_team(*rule.rows, team)));
+    if (rule.binding && rule.binding->via) names.insert(ascii_lower(rule.binding->via->table));
     return names;
 }
 
@@ -260,6 +255,19 @@ EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::ve
         }
     }
     return effective;
+}
+
+std::set<std::string> deciding_tables(Store& store, const std::function<bool(const std::string& table)>& is_asked) {
+    std::set<std::string> names;
+    auto db = store_reader(store);
+    for (const auto& policy :
+         binding_policies(*db, {}, {.teams = db->texts("SELECT principal FROM _tavro_policies")})) {
+        const auto stored = parse_json(policy.spec).value_or(nullptr);
+        const auto spec = parse_policy_spec(policy.kind, stored, script_masks(store)).spec;
+        for (const auto& [table, rule] : spec.tables)
+            if (is_asked(table)) names.merge(tables_read(spec, rule, policy.principal));
+    }
+    return names;
 }
 
 }  // namespace tavro

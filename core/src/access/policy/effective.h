@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -94,6 +95,9 @@ struct TeamRule {
     const ColumnRule* column(const std::string& name) const;
 };
 
+// The tables that the rule reads to choose its rows, in lower case.
+std::set<std::string> tables_read(const PolicySpec& spec, const TableRule& rule, std::string_view team);
+
 // The policies that bind one caller, compiled against the tables as they were at that moment.
 struct EffectivePolicy {
     std::vector<std::string> labels;   // as policy_labels gives them
@@ -111,13 +115,14 @@ struct EffectivePolicy {
     bool shows_table(const std::string& table) const;
     // What is said of such a table.
     std::optional<std::string> being_checked(const std::string& table) const;
-    // The tables that the scopes, row conditions and mappings of the team policies read, in lower case. Whoever changes
-    // one of them decides which rows the person sees.
-    std::set<std::string> deciding_tables() const;
 
   private:
     bool grants_table(const std::string& table) const;
 };
 EffectivePolicy effective_policy(Store& store, db::Connection& db, const std::vector<BindingPolicy>& policies);
+
+// The tables that the team policies in force read to choose the rows of certain others, in lower case. Whoever changes
+// one of them decides who sees which of those rows.
+std::set<std::string> deciding_tables(Store& store, const std::function<bool(const std::string& table)>& is_asked);
 
 }  // namespace tavro

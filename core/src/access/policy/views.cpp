@@ -165,7 +165,7 @@ void withhold_repeating(Stage& stage, const std::vector<std::string>& columns, s
 class ViewBuilder {
   public:
     ViewBuilder(const Person& person, const EffectivePolicy& policy, std::string_view prefix)
-        : person_(person), policy_(policy), prefix_(prefix), deciding_(policy.deciding_tables()) {}
+        : person_(person), policy_(policy), prefix_(prefix) {}
 
     PolicyViews build() {
         for (const auto& [table, columns] : policy_.tables) {
@@ -217,10 +217,8 @@ class ViewBuilder {
         if (rule) last = add_view(2, table, shown.select(last));
         result_.views.push_back({table, table, "SELECT * FROM " + last});
         const bool every_column = shows_every_column(shown, columns);
-        result_.visible[table] = {.columns = std::move(shown.columns),
-                                  .every_row = shown.every_row,
-                                  .every_column = every_column,
-                                  .decides = deciding_.contains(ascii_lower(table))};
+        result_.visible[table] = {
+            .columns = std::move(shown.columns), .every_row = shown.every_row, .every_column = every_column};
     }
 
     // Adds one stage's view and gives its quoted name.
@@ -232,7 +230,6 @@ class ViewBuilder {
     const Person& person_;
     const EffectivePolicy& policy_;
     const std::string_view prefix_;
-    const std::set<std::string> deciding_;
     PolicyViews result_;
 };
 
@@ -273,7 +270,9 @@ void create_workspace_views(db::Connection& db, const Person& person) {
 // A rule that names a table plainly reads the view of whichever policy governs that table. The trial of a policy has a
 // view of that name for every table, so that the authorizer meets the plain name wherever it stands.
 void create_stand_ins(db::Connection& db, const EffectivePolicy& policy) {
-    const auto named = policy.deciding_tables();
+    std::set<std::string> named;
+    for (const auto& team : policy.teams)
+        for (const auto& [table, rule] : team.spec.tables) named.merge(tables_read(team.spec, rule, team.principal));
     for (const auto& [table, columns] : policy.tables) {
         if (!named.contains(ascii_lower(table))) continue;
         db.run(fmt::format("CREATE TEMP VIEW {}({}) AS SELECT {}", sql::ident(table), sql::idents(columns),

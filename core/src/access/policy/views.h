@@ -31,8 +31,6 @@ struct VisibleTable {
     bool every_row = false;
     // Every column that is not the system's is shown, and unmasked.
     bool every_column = false;
-    // Whether the policies read this table to decide which rows the caller sees. The caller may then not write it.
-    bool decides = false;
     // Why the caller does not read the table yet. It then has no view, and find_table refuses it.
     std::string being_checked = {};
 

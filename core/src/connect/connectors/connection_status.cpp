@@ -207,10 +207,13 @@ Json connector_authenticate(LiveConnectors& live, const Caller& caller, std::str
     const ConnectionKey key{caller.store.workspace(), connector.name, connection.code};
     const auto secrets = connection_secrets(reading.db(), name, key.connection);
     const bool session = uses_session(connector.spec);
-    const bool browser_connected =
-        session && live.hub.hub_has_browser(session_owner(live.hub, caller.store, secrets, caller.person.email));
+    const auto owner = session ? session_owner(live.hub, caller.store, secrets, caller.person.email) : "";
+    const bool browser_connected = session && live.hub.hub_has_browser(owner);
+    const auto refusal =
+        owner.empty() ? std::nullopt : session_refusal({caller.store, stored_person(caller.store, owner)}, connector);
     const auto [status, note] =
-        connection.sign_in_refusal
+        refusal ? SignInStatus{"needs_person", *refusal}
+        : connection.sign_in_refusal
             ? SignInStatus{"needs_admin", *connection.sign_in_refusal}
             : sign_in_status(connector.spec, secrets, reading.connected(connector, connection, secrets),
                              browser_connected);

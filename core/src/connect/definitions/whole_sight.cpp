@@ -36,7 +36,8 @@ std::optional<std::string> partly_seen_at_site(const Caller& caller, std::string
     if (!site || caller.sees_everything()) return std::nullopt;
     const auto sight = definition_sight(caller);
     for (const auto& connector : all_connectors(*store_reader(caller.store))) {
-        const auto provider = net::Url::parse(connector.spec.base_url.value_or(""));
+        const auto& spec = connector.spec;
+        const auto provider = net::Url::parse((is_mcp_connector(spec) ? spec.mcp_url : spec.base_url).value_or(""));
         if (provider && is_of_site(*provider, site_of_host(*site)) && !sees_connector_whole(sight, connector))
             return connector.name;
     }
@@ -48,7 +49,7 @@ std::optional<std::string> partly_seen_at_site(const Caller& caller, std::string
 Sight definition_sight(const Caller& caller) {
     if (caller.policies().empty()) return caller.sight();
     const auto missing = missing_stream_tables(*store_reader(caller.store));
-    return missing.empty() ? caller.sight() : Sight(caller.person, caller.policy().assuming(missing));
+    return missing.empty() ? caller.sight() : Sight(caller.store, caller.person, caller.policy().assuming(missing));
 }
 
 // Whatever reaches a provider, or shows or changes a connector's code, asks one of these first.

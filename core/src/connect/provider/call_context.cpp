@@ -70,17 +70,6 @@ ProviderCallContext::ProviderCallContext(Providers& providers, Store& store, Con
       write(std::move(write)),
       mask_(std::make_shared<SecretMask>(secrets_of(this->snapshot))) {}
 
-void ProviderCallContext::note_date(std::int64_t date) {
-    const std::lock_guard lock(mutex_);
-    date_ = {std::chrono::sys_seconds(std::chrono::seconds(date)), std::chrono::steady_clock::now()};
-}
-
-std::optional<std::chrono::sys_seconds> ProviderCallContext::time_there() {
-    const std::lock_guard lock(mutex_);
-    if (!date_) return std::nullopt;
-    return date_->there + std::chrono::ceil<std::chrono::seconds>(std::chrono::steady_clock::now() - date_->here);
-}
-
 std::string ProviderCallContext::masked_answer(std::string_view body, bool is_json) {
     const auto mask = this->mask();
     if (!is_json) return mask->masked(body);

@@ -90,11 +90,6 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
         return may_change(method) ? std::stop_token() : cancel;
     }
 
-    // The provider has dated an answer of this moment, in Unix seconds.
-    void note_date(std::int64_t date);
-    // What its clock shows now; absent while no answer had a date.
-    std::optional<std::chrono::sys_seconds> time_there();
-
     // The answer's body without secrets.
     std::string masked_answer(std::string_view body, bool is_json);
     // Remembers the texts of the value that hold "***".
@@ -124,13 +119,7 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
   private:
     bool holds_masked(std::string_view text);
 
-    struct Date {
-        std::chrono::sys_seconds there;
-        std::chrono::steady_clock::time_point here;
-    };
-
     std::mutex mutex_;
-    std::optional<Date> date_;
     std::shared_ptr<const SecretMask> mask_;  // replaced and never changed, so that it is used without the lock
     std::set<std::string, std::less<>> masked_texts_;
     std::optional<std::string> refusal_;

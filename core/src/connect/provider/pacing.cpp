@@ -70,7 +70,9 @@ std::optional<std::int64_t> parse_mail_date(std::string_view text) {
 }
 
 // By the provider's own clock, which its times refer to. Ours may be wrong.
-std::int64_t now_there(const net::Headers& headers) { return date_of_answer(headers).value_or(unix_seconds()); }
+std::int64_t now_there(const net::Headers& headers) {
+    return parse_mail_date(trim(net::visible_header(headers, "date").value_or(""))).value_or(unix_seconds());
+}
 
 std::optional<std::uint64_t> retry_after(const net::Headers& headers) {
     const auto text = trim(net::visible_header(headers, "retry-after").value_or(""));
@@ -92,10 +94,6 @@ RateLimitHeaders rate_limit_headers(const net::Headers& headers) {
             .remaining = announced_number(headers, kRemainingNames),
             .reset_in_s = reset,
             .retry_after_s = retry_after(headers)};
-}
-
-std::optional<std::int64_t> date_of_answer(const net::Headers& headers) {
-    return parse_mail_date(trim(net::visible_header(headers, "date").value_or("")));
 }
 
 std::optional<std::int64_t> total_records(const net::Headers& headers) {

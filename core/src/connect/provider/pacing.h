@@ -27,9 +27,6 @@ struct RateLimitHeaders {
 
 RateLimitHeaders rate_limit_headers(const net::Headers& headers);
 
-// When whoever answered did so by their own clock, in Unix seconds. Absent when the answer has no date.
-std::optional<std::int64_t> date_of_answer(const net::Headers& headers);
-
 // How many records the whole list has of which an answer gives a part.
 std::optional<std::int64_t> total_records(const net::Headers& headers);
 

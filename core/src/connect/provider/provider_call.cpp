@@ -188,12 +188,8 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
     if (uses_session(snapshot.spec())) {
         const auto owner = session_owner(providers.connectors.hub, store, snapshot.secrets, person);
         if (!owner.empty()) {
-            if (!session_may_serve({store, stored_person(store, owner)}, snapshot.connector))
-                throw CredentialsRefused(fmt::format(
-                    "'{}' does not read its site as {}: something that comes from there is kept from them, or from "
-                    "whoever wrote the connector's code. Somebody who sees all of it shares their session, or saves the "
-                    "streams with `connector_stream_set`",
-                    snapshot.connector.name, owner));
+            if (const auto refusal = session_refusal({store, stored_person(store, owner)}, snapshot.connector))
+                throw CredentialsRefused(*refusal);
             snapshot.secrets[kOwnerEntry] = owner;
         }
     }

@@ -74,7 +74,6 @@ ProviderResponse masked_response(ProviderCallContext& context, const net::Respon
     const auto header = [&](std::string_view name) {
         return context.masked(net::visible_header(response.headers, name).value_or(""));
     };
-    if (const auto date = date_of_answer(response.headers)) context.note_date(*date);
     auto content_type = header("content-type");
     auto text = shown_body(context, response.status, content_type, response.body);
     return {.status = response.status,
@@ -119,7 +118,7 @@ std::string shown_body(ProviderCallContext& context, int status, std::string_vie
     // The page of an error holds no records, and its status counts in whatever letters it gives its reason.
     if (status / 100 != 2 && !is_charset(charset)) charset.clear();
     // Many servers say Latin-1 of whatever they send.
-    if (is_windows_1252(charset) && valid_utf8(body)) charset.clear();
+    if (is_windows_1252(charset)) charset.clear();
     const auto received = text_in_charset(std::string(body), charset);
     const bool is_json = says_json(content_type, received);
     auto text = context.masked_answer(received, is_json);

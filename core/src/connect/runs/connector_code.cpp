@@ -17,10 +17,6 @@ constexpr std::size_t kShownCharacters = 300, kShownItems = 20;
 
 constexpr std::size_t kRecordsSize = 1 << 20;
 
-// Code that takes values by this name reads a file without names. Any other code would find nothing under the names
-// that it knows, and build its keys of that.
-constexpr std::string_view kFirstColumn = "column_1";
-
 std::optional<std::size_t> count_given(const std::string& text, const char* option) {
     if (text.empty()) return std::nullopt;
     const auto count = parse_integer(text);
@@ -29,12 +25,11 @@ std::optional<std::size_t> count_given(const std::string& text, const char* opti
 }
 
 // A run can ask nobody, so the code has to say what the file leaves open.
-CsvFile read_file(sandbox::CsvRequest& request, bool by_number, const FileWatch& watch) {
-    CsvFormat format{.delimiter = request.delimiter,
-                     .header_line = count_given(request.header_line, "header_line"),
-                     .lines_below = count_given(request.lines_below, "lines_below").value_or(0),
-                     .unattended = true};
-    if (!format.header_line && by_number) format.earlier.names = {std::string(kFirstColumn)};
+CsvFile read_file(sandbox::CsvRequest& request, const FileWatch& watch) {
+    const CsvFormat format{.delimiter = request.delimiter,
+                           .header_line = count_given(request.header_line, "header_line"),
+                           .lines_below = count_given(request.lines_below, "lines_below").value_or(0),
+                           .unattended = true};
     auto csv = read_csv_file(std::move(request.text), format, watch);
     if (!csv.header_is_open) return csv;
     std::string lines;
@@ -72,16 +67,15 @@ void give_records(const CsvFile& csv, const FileWatch& watch, const std::functio
 
 }  // namespace
 
-sandbox::Outcome run_connector_code(const StreamSpec& stream, sandbox::SandboxOptions options,
+sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options,
                                     std::optional<CellFormat>& file_cells) {
-    const bool by_number = (stream.code + json_text(*stream.paths)).find(kFirstColumn) != std::string::npos;
     // A file that comes in pages may show how it is written on one of them alone.
     NumberSigns numbers;
     DateSigns dates;
     bool one_currency = true;
     options.csv = [&](sandbox::CsvRequest request, const auto& at_work, const auto& give) {
         const auto order = date_order_named(request.date_order);
-        const auto csv = read_file(request, by_number, at_work);
+        const auto csv = read_file(request, at_work);
         const FileSigns signs(csv, {}, at_work);
         numbers.add(signs.numbers());
         dates.add(signs.dates());
@@ -92,14 +86,12 @@ sandbox::Outcome run_connector_code(const StreamSpec& stream, sandbox::SandboxOp
                                 .one_currency = one_currency};
         give_records(csv, at_work, give);
     };
-    return sandbox::run_script(stream.code, options);
+    return sandbox::run_script(code, options);
 }
 
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options) {
-    StreamSpec stream;
-    stream.code = code;
     std::optional<CellFormat> unused;
-    return run_connector_code(stream, std::move(options), unused);
+    return run_connector_code(code, std::move(options), unused);
 }
 
 Json json_shorten(Json value) {

@@ -5,7 +5,6 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "catalog/connector_spec.h"
 #include "imports/cells.h"
 #include "sandbox/run.h"
 
@@ -15,7 +14,7 @@ namespace tavro {
 // Adds what all connector code gets, `ctx.csv.parse`, and runs the code on this thread. The cells of a file reach the
 // script as texts. How their numbers and dates are written is noted in `file_cells`, for the columns that take such. A
 // failure of the script is part of the outcome.
-sandbox::Outcome run_connector_code(const StreamSpec& stream, sandbox::SandboxOptions options,
+sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options,
                                     std::optional<CellFormat>& file_cells);
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options);
 

@@ -14,16 +14,13 @@ namespace {
 
 using namespace std::chrono;
 
-// A time without its zone can be so much later than it seems.
-constexpr hours kFarthestZone{12};
-// A clock that is wrong makes a change seem so much later.
-constexpr days kFarthestClock{1};
+// A change can seem so much later than now: by a clock that is a day ahead, in the zone that is furthest ahead.
+constexpr hours kFarthestAhead{38};
 // An answer out of a cache, or from a copy of the database, tells how things were a little earlier.
 constexpr seconds kOldestAnswer{10};
 
 struct CursorTime {
     sys_seconds written;  // as if it were that of Greenwich
-    sys_seconds latest;   // the moment that it can mean
     seconds unit;
     std::size_t size;  // of the text without fraction and zone
     bool is_number;
@@ -35,20 +32,20 @@ std::optional<CursorTime> read_unix_time(std::string_view text) {
     std::int64_t count = 0;
     if (!RE2::FullMatch(text, form, &count)) return std::nullopt;
     const sys_seconds time{seconds(count)};
-    return CursorTime{time, time, seconds(1), 10, true};
+    return CursorTime{time, seconds(1), 10, true};
 }
 
 std::optional<CursorTime> read_date(std::string_view text) {
     static const RE2 form(
-        R"((\d{4}-\d\d-\d\d)(?:[Tt ](\d\d:\d\d)(:\d\d)?(?:[.,]\d+)?(?: ?(Z|z|UTC|[+-]\d\d(?::?\d\d)?))?)?)");
-    std::string date, clock, second, zone;
-    if (!RE2::FullMatch(text, form, &date, &clock, &second, &zone)) return std::nullopt;
-    const auto whole = date + "T" + (clock.empty() ? "00:00" : clock) + (second.empty() ? ":00" : second);
-    const auto written = parse_moment(whole), meant = parse_moment(whole + (zone == "UTC" ? "" : zone));
-    if (!written || !meant) return std::nullopt;
+        R"((\d{4}-\d\d-\d\d)(?:[Tt ](\d\d:\d\d)(:\d\d)?(?:[.,]\d+)?(?: ?(?:Z|z|UTC|[+-]\d\d(?::?\d\d)?))?)?)");
+    std::string date, clock, second;
+    if (!RE2::FullMatch(text, form, &date, &clock, &second)) return std::nullopt;
+    const auto written =
+        parse_moment(date + "T" + (clock.empty() ? "00:00" : clock) + (second.empty() ? ":00" : second));
+    if (!written) return std::nullopt;
     const auto unit = clock.empty() ? seconds(days(1)) : second.empty() ? seconds(60) : seconds(1);
-    return CursorTime{floor<seconds>(*written), floor<seconds>(*meant) + (zone.empty() ? kFarthestZone : hours(0)),
-                      unit, date.size() + (clock.empty() ? 0 : 1) + clock.size() + second.size(), false};
+    return CursorTime{floor<seconds>(*written), unit,
+                      date.size() + (clock.empty() ? 0 : 1) + clock.size() + second.size(), false};
 }
 
 std::optional<CursorTime> read_time(std::string_view text) {
@@ -71,20 +68,19 @@ std::string cursor_to_ask_from(std::string_view watermark, seconds overlap) {
     return text.append(watermark.substr(cursor->size));
 }
 
-seconds overlap_after(std::string_view watermark, const ReadingTime& reading) {
-    const auto cursor = read_time(watermark);
-    if (!cursor) return {};
-    const auto longest = ceil<seconds>(reading.length) + kOldestAnswer;
-    if (!reading.end) return longest;
-    return std::clamp(cursor->latest - (*reading.end - longest), seconds(0), longest);
-}
+seconds overlap_after(nanoseconds reading) { return ceil<seconds>(reading) + kOldestAnswer; }
 
-bool lies_ahead(std::string_view cursor, Clock::time_point now) {
-    const auto latest = floor<seconds>(now + kFarthestClock);
+bool lies_ahead(std::string_view cursor, bool is_time, Clock::time_point now) {
+    const auto latest = floor<seconds>(now + kFarthestAhead);
+    if (auto count = is_time ? parse_number(cursor) : std::nullopt) {
+        // Any time since 2001 is larger than this in thousandths of a second, in millionths and so on.
+        while (*count >= 1e12) *count /= 1000;
+        return *count > static_cast<double>(latest.time_since_epoch().count());
+    }
     // The texts of most times come before that of this one, which spares reading them.
     if (cursor < date_text(floor<days>(now))) return false;
     const auto time = read_date(cursor);
-    return time && time->latest > latest + kFarthestZone;
+    return time && time->written > latest;
 }
 
 }  // namespace tavro

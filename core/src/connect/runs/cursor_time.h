@@ -16,20 +16,14 @@ namespace tavro {
 // time, and by the overlap before that.
 std::string cursor_to_ask_from(std::string_view watermark, std::chrono::seconds overlap);
 
-// How long a service was read, and when that ended by its own clock, which is absent where the service does not tell
-// it. Ours may be wrong.
-struct ReadingTime {
-    std::chrono::nanoseconds length;
-    std::optional<std::chrono::sys_seconds> end;
-};
+// The overlap with which the next run finds all that changed while this one read, for so long. Of two records that
+// changed then, the run may have read only the later change.
+std::chrono::seconds overlap_after(std::chrono::nanoseconds reading);
 
-// The overlap with which the next run finds all that changed while this one read. Of two records that changed then, the
-// run may have read only the later change.
-std::chrono::seconds overlap_after(std::string_view watermark, const ReadingTime& reading);
-
-// Whether the cursor of a record lies so far ahead that it is no time of a change, as 9999-12-31 for "never". As a
-// watermark it would hide all that changes from here on. Where our clock is behind, this also says so of real changes,
-// and the next run reads them once more.
-bool lies_ahead(std::string_view cursor, Clock::time_point now);
+// Whether a cursor lies so far ahead that it is no time of a change, as 9999-12-31 for "never". As a watermark it would
+// hide all that changes from here on. A number is a time only where the stream declares it as one (`is_time`): any
+// other may count records. Where our clock is behind, this also says so of real changes, and the next run reads them
+// once more.
+bool lies_ahead(std::string_view cursor, bool is_time, Clock::time_point now);
 
 }  // namespace tavro

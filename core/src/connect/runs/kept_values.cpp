@@ -78,8 +78,7 @@ void KeptValues::find_gone(const std::vector<Json>& rows) {
 bool KeptValues::has_foreign_value(const MappedColumn& column) const {
     const auto sql = fmt::format(
         "SELECT EXISTS (SELECT 1 FROM {} WHERE _connection=? AND _deleted_at IS NULL AND {} IS NOT NULL AND {})",
-        sql::ident(run_.shape.target_table), sql::ident(column.name),
-        column.transform ? is_of_earlier_form(run_) : is_of_earlier_source(run_));
+        sql::ident(run_.shape.target_table), sql::ident(column.name), is_of_earlier_source(run_));
     return store_reader(caller_.store)->count(sql, run_.connection) > 0;
 }
 

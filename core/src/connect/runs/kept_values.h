@@ -31,7 +31,7 @@ class KeptValues {
         std::string name;
         bool was_given = true;     // by earlier runs
         bool is_optional = false;  // some records lacked it even then
-        bool is_foreign = false;   // rows have values of another source, or clear ones from before it got a transform
+        bool is_foreign = false;   // rows have values of another source
         bool is_kept = false;
     };
 

@@ -224,6 +224,11 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
         column->is_learned = stream.raw && row.view(2) == kLearnedColumn;
         column->decimals = static_cast<int>(parse_integer(row.view(3)).value_or(0));
     }
+    mapping.cursor_is_time = std::ranges::any_of(mapping.columns, [&](const MappedColumn& column) {
+        const bool is_declared =
+            column.name == stream.updated_at || column.name == stream.created_at || holds_dates(column.type);
+        return column.path == mapping.cursor_field && is_declared;
+    });
     add_fetch_transforms(store, db, stream, mapping);
     return mapping;
 }
@@ -263,7 +268,7 @@ RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::st
         Json row = row_of(mapping, record, file_cells, result);
         note_unmapped(mapping, record, result);
         const Json* cursor = mapping.cursor_field ? json_at_path(record, *mapping.cursor_field) : nullptr;
-        if (cursor && !cursor->is_null() && !(cursor->is_string() && lies_ahead(cursor->text(), now)))
+        if (cursor && !cursor->is_null() && !lies_ahead(bare_text(*cursor), mapping.cursor_is_time, now))
             note_cursor(result, with_plain_numbers(*cursor));
         if (!has_key(mapping, row)) {
             ++result.key_missing;

@@ -40,6 +40,7 @@ struct RecordMapping {
     std::vector<MappedColumn> columns;
     std::vector<std::string> key_columns;
     std::optional<std::string> cursor_field = {};
+    bool cursor_is_time = false;  // the column that takes it is declared to hold times
     bool raw = false;
     std::optional<std::string> deleted_flag = {};  // the column with the service's mark of a deleted record
     // The records' members of which a column takes something. When given, the other ones are told of.

@@ -184,7 +184,7 @@ Json connector_test(Providers& providers, const Caller& caller, const Replay& re
     Fixtures fixtures(caller.store, connector, replay.fixtures);
     std::optional<CellFormat> file_cells;
     TestedRecords records(mapping, file_cells);
-    const auto outcome = run_connector_code(stream,
+    const auto outcome = run_connector_code(stream.code,
                                             {.memory = {providers.script_memory, caller.person.email},
                                              .connection = kDefaultConnection,
                                              .cursor = replay.cursor,

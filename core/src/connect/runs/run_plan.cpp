@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "catalog/visible.h"
 #include "connections/schedules.h"
 #include "definitions/code_authors.h"
 #include "runs/run_limits.h"
@@ -71,14 +72,19 @@ bool wants_every_field(const RunPlan& plan) {
            (plan.stream.raw || std::ranges::find(plan.authors, window) != plan.authors.end());
 }
 
-RunPlan checked_plan(const Store& store, db::Connection& db, const RunRequest& request) {
+RunPlan checked_plan(Store& store, db::Connection& db, const RunRequest& request) {
     const auto& key = request.key;
     RunPlan plan{.snapshot = read_connection(db, key.connector, key.connection)};
     plan.authors = code_authors(db, plan.snapshot.connector)[key.stream];
     plan.stream = stream_by_name(plan.snapshot.connector.spec, key.stream);
     check_fetch_transforms(db, plan.stream);
     plan.sealed = check_table(db, plan.stream);
-    if (!request.dry_run) check_dry_run(db, plan.snapshot.connector, key.stream);
+    if (!request.dry_run) {
+        check_dry_run(db, plan.snapshot.connector, key.stream);
+        // A policy may have begun to read the table since they wrote the code.
+        for (const auto& author : plan.authors)
+            refuse_deciding_table(as_caller(store, author).sight(), plan.stream.target_table);
+    }
     plan.mapping = record_mapping(store, db, plan.stream);
     if (wants_every_field(plan) && plan.stream.mapping.size() < kMostToolColumns)
         plan.mapping.mapped_members = members_in(*plan.stream.paths);

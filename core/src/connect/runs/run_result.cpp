@@ -17,10 +17,10 @@ constexpr double kRecordsOfABatch = 3;
 constexpr std::size_t kExampleCharacters = 60, kRecordCharacters = 500;
 
 std::string_view verdict_of(double records_per_call, std::size_t calls, std::string_view strategy,
-                            const std::optional<Trial>& trial) {
-    if (calls == 1 || strategy == "export_job" || (trial && trial->complete)) return "n/a";
+                            std::optional<bool> complete_trial) {
+    const bool tells_nothing = complete_trial && (*complete_trial || records_per_call == 0);
+    if (calls == 1 || strategy == "export_job" || tells_nothing) return "n/a";
     if (records_per_call >= kRecordsOfABatch) return "batch";
-    if (trial && !trial->asked_one_by_one) return "n/a";
     return strategy == "per_record" ? "unit (declared)" : "unit";
 }
 
@@ -185,13 +185,11 @@ Json status_counts(const sandbox::Outcome& script) {
     return counts;
 }
 
-std::optional<Trial> trial_of(const RunResult& result) {
-    if (!result.dry_run) return std::nullopt;
-    return Trial{result.is_complete(), result.script.asked_one_by_one};
-}
-
 Json run_answer(const RunResult& result) {
     const auto& tally = result.tally;
+    const auto complete_trial = result.dry_run ? std::optional(result.is_complete()) : std::nullopt;
+    const Json efficiency =
+        efficiency_report(tally.fetched, result.script.calls, result.batching_strategy, complete_trial);
     Json answer = {{"connector", result.key.connector},
                    {"stream", result.key.stream},
                    {"connection", result.server_sentence.value_or(result.key.connection)},
@@ -211,8 +209,7 @@ Json run_answer(const RunResult& result) {
                    {"mapping_never_matched", result.mapping_never_matched},
                    {"elapsed_ms", result.elapsed_ms},
                    {"net", net_stats_json(result.net)},
-                   {"efficiency",
-                    efficiency_report(tally.fetched, result.script.calls, result.batching_strategy, trial_of(result))}};
+                   {"efficiency", efficiency}};
     add_remarks(answer, result);
     return answer;
 }
@@ -307,10 +304,10 @@ Json rate_limit_json(std::optional<std::int64_t> limit, std::optional<std::int64
 }
 
 Json efficiency_report(std::size_t records, std::size_t calls, std::string_view strategy,
-                       const std::optional<Trial>& trial) {
+                       std::optional<bool> complete_trial) {
     if (calls == 0) return {{"records_per_call", nullptr}, {"verdict", "n/a"}, {"note", "no HTTP call"}};
     const double records_per_call = std::round(static_cast<double>(records) / static_cast<double>(calls) * 10) / 10;
-    const auto verdict = verdict_of(records_per_call, calls, strategy, trial);
+    const auto verdict = verdict_of(records_per_call, calls, strategy, complete_trial);
     Json report = {{"records_per_call", records_per_call}, {"verdict", verdict}};
     if (verdict == "unit") {
         report["hint"] = fmt::format(

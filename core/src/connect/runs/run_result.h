@@ -111,15 +111,10 @@ Json run_answer(const RunResult& result);
 Json rate_limit_json(std::optional<std::int64_t> limit, std::optional<std::int64_t> remaining,
                      std::optional<std::int64_t> reset_in_s);
 
-// What a dry run, whose few calls may have ended before the first record, still tells of how a stream reads.
-struct Trial {
-    bool complete;
-    bool asked_one_by_one;
-};
 // How many records a stream gets for one call, with a hint for one that asks for them one by one. The strategy is the
 // one that the stream declares under `batching`, or empty. An export is asked for until it is ready, so its calls tell
-// nothing, and few records in a dry run only do where it asked for one after the other.
+// nothing. Nor does a dry run that read all of a short list, or whose few calls ended before the first record.
 Json efficiency_report(std::size_t records, std::size_t calls, std::string_view strategy,
-                       const std::optional<Trial>& trial = {});
+                       std::optional<bool> complete_trial = {});
 
 }  // namespace tavro

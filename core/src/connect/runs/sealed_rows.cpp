@@ -5,8 +5,10 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "catalog/history.h"
 #include "connections/stream_progress.h"
 #include "db/sql.h"
+#include "definitions/connector.h"
 #include "guard/agent_write.h"
 #include "outbox/arrivals.h"
 #include "outbox/conflicts.h"
@@ -228,6 +230,39 @@ std::int64_t mark_missing(db::Connection& db, const StreamRun& run, std::int64_t
     return marked;
 }
 
+// The columns whose transform the last run did not apply yet. Their values came without it.
+std::vector<std::string> newly_transformed(db::Connection& db, const StreamSpec& shape, std::string_view connection) {
+    const auto stored = db.find<std::string>(
+        "SELECT v.spec FROM _tavro_connector_runs r JOIN _tavro_connector_versions v "
+        "ON v.name=r.connector AND v.version=r.version "
+        "WHERE r.connector=? AND r.stream=? AND r.connection=? AND r.dry_run=0 ORDER BY r.id DESC LIMIT 1",
+        shape.connector, shape.name, connection);
+    const ConnectorSpec spec(shape.connector, parse_json(stored.value_or("")).value_or(nullptr));
+    const auto* before = find_stream(spec, shape.name);
+    std::vector<std::string> columns;
+    if (shape.transform)
+        for (const auto& [column, transform] : shape.transform->items())
+            if (!before || !before->transform || member(*before->transform, column) != transform)
+                columns.push_back(column);
+    return columns;
+}
+
+// Also in the rows of deleted records, which no run brings again, and in the history.
+void forget_values(db::Connection& db, const std::string& table, std::string_view connection,
+                   const std::vector<std::string>& columns) {
+    drop_history_triggers(db, table);
+    for (const auto& column : columns) {
+        const auto name = sql::ident(column);
+        update_in_slices(db, table, name + "=NULL", fmt::format("_connection=? AND {} IS NOT NULL", name), connection);
+        db.run("UPDATE _tavro_history SET old=NULL, new=NULL WHERE table_name=? AND column_name=?", table, column);
+        db.run(
+            "UPDATE _tavro_history SET old=iif(json_valid(old), json_replace(old, ?1, NULL), old), "
+            "new=iif(json_valid(new), json_replace(new, ?1, NULL), new) WHERE table_name=?2 AND column_name IS NULL",
+            fmt::format("$.{}", json_text(column)), table);
+    }
+    create_history_triggers(db, table);
+}
+
 }  // namespace
 
 UpsertedRows sealed_rows_upsert(const Caller& caller, const StreamRun& run, std::span<const Json> rows, bool dry_run) {
@@ -282,6 +317,8 @@ void sealed_rows_end_reading(db::Connection& db, const StreamSpec& shape, std::s
                              std::int64_t last_run) {
     update_in_slices(db, shape.target_table, fmt::format("_import_id={}", last_run),
                      "_connection=? AND _import_id IS NULL", connection);
+    if (const auto columns = newly_transformed(db, shape, connection); !columns.empty())
+        forget_values(db, shape.target_table, connection, columns);
 }
 
 }  // namespace tavro

@@ -54,7 +54,7 @@ struct DeletedRows {
 Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, const DeletedRows& deleted);
 
 // For a stream that begins to read something else: gives the rows that came from the provider by another way than a run
-// to the last run before.
+// to the last run before, and forgets the values of columns that a transform shapes from now on.
 void sealed_rows_end_reading(db::Connection& db, const StreamSpec& shape, std::string_view connection,
                              std::int64_t last_run);
 

@@ -1,5 +1,7 @@
 #include "sign_in/sessions.h"
 
+#include <fmt/format.h>
+
 #include "connections/connection_changes.h"
 #include "connections/connections.h"
 #include "definitions/code_authors.h"
@@ -34,7 +36,7 @@ bool may_share(const Caller& sharer, const Connector& connector, const Connector
     const auto& person = sharer.person;
     const auto owner = secret_value(stored, kOwnerEntry);
     return person.may("write") && (owner.empty() || owner == person.email || person.may("schema")) &&
-           session_may_serve(sharer, connector);
+           !session_refusal(sharer, connector);
 }
 
 // The session is taken from the hub while the writer is held. A save that had to wait for it therefore stores neither
@@ -88,12 +90,17 @@ std::string session_owner(BrowserHub& hub, const Store& store, const ConnectorSe
 }
 
 // (SessionsOfAHiddenSite.*)
-bool session_may_serve(const Caller& owner, const Connector& connector) {
+std::optional<std::string> session_refusal(const Caller& owner, const Connector& connector) {
     const auto site = connector.spec.base_url.value_or("");
+    bool is_seen = sees_site_whole(owner, site);
     for (const auto& [stream, authors] : code_authors(*store_reader(owner.store), connector))
-        for (const auto& author : authors)
-            if (!sees_site_whole(as_caller(owner.store, author), site)) return false;
-    return sees_site_whole(owner, site);
+        for (const auto& author : authors) is_seen = is_seen && sees_site_whole(as_caller(owner.store, author), site);
+    if (is_seen) return std::nullopt;
+    return fmt::format(
+        "'{}' does not read its site as {}: something that comes from there is kept from them, or from whoever wrote "
+        "the connector's code. Somebody who sees all of it shares their session, or saves the streams with "
+        "`connector_stream_set`",
+        connector.name, owner.person.email);
 }
 
 SessionEntries session_cookies(const ConnectionSnapshot& snapshot) {

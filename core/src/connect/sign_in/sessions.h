@@ -22,9 +22,10 @@ bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets);
 std::string session_owner(BrowserHub& hub, const Store& store, const ConnectorSecrets& secrets,
                           const std::string& person);
 
-// Whether the connector may read its site as this person. Whatever they see there then comes to the authors of its
-// code, and into the workspace's tables. So all of them must see whole what connectors read from that site.
-bool session_may_serve(const Caller& owner, const Connector& connector);
+// Why the connector may not read its site as this person; absent when it may. Whatever they see there comes to the
+// authors of its code, and into the workspace's tables. So all of them must see whole what connectors read from that
+// site.
+std::optional<std::string> session_refusal(const Caller& owner, const Connector& connector);
 
 // Names and values, in the order in which the browser sent them.
 using SessionEntries = std::vector<std::pair<std::string, std::string>>;

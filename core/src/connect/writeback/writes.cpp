@@ -7,11 +7,11 @@
 
 #include "base/text.h"
 #include "catalog/row_refusal.h"
+#include "catalog/stream_tables.h"
 #include "connections/made_for.h"
 #include "db/sql.h"
 #include "definitions/connector.h"
 #include "guard/agent_write.h"
-#include "runs/stream_records.h"
 #include "writeback/masked_values.h"
 #include "writeback/write_spec.h"
 
@@ -56,78 +56,17 @@ Json key_values_of(const StreamSpec& stream, const Json& row) {
     return values;
 }
 
-std::string placeholders(std::size_t count) { return "(" + join(Names(count, "?"), ",") + ")"; }
-
-// The key of some record, as its ID lists it; null where keys have one column, or no record is known.
-Json some_listed_key(db::Connection& db, const StreamSpec& stream) {
-    if (stream.key_columns.size() == 1) return nullptr;
-    const auto id = db.find<std::string>(fmt::format(
-        "SELECT _source_id FROM {} WHERE _source_id BETWEEN '[' AND '\\' LIMIT 1", sql::ident(stream.target_table)));
-    return parse_json(id.value_or("")).value_or(nullptr);
-}
-
-// The value as a number or a text, whichever the other one is, unless that would say something else.
-Json in_form_of(const Json& other, const Json& value) {
-    if (other.is_string()) return bare_text(value);
-    if (!other.is_number() || !value.is_string()) return value;
-    const auto number = parse_json(value.text()).value_or(nullptr);
-    return number.is_number() && json_text(number) == value.text() ? number : value;
-}
-
-// The ID that the record has if its key is written as in the other one's.
-std::string likely_id(const StreamSpec& stream, const Json& some_key, const Json& key_values) {
-    Json key = Json::object();
-    for (std::size_t i = 0; i < key_values.size(); ++i)
-        key[stream.key_columns[i]] = i < some_key.size() ? in_form_of(some_key[i], key_values[i]) : key_values[i];
-    return record_id(stream, key);
-}
-
-// Reads the whole table, however many keys there are.
-Names ids_with_keys(db::Connection& db, const StreamSpec& stream, const std::vector<Json>& keys) {
-    if (keys.empty()) return {};
-    auto select = db.prepare(fmt::format("SELECT _source_id FROM {} WHERE ({}) IN (VALUES {})",
-                                         sql::ident(stream.target_table), sql::idents(stream.key_columns),
-                                         join(Names(keys.size(), placeholders(stream.key_columns.size())), ",")));
-    int index = 0;
-    for (const auto& key : keys)
-        for (const auto& value : key) select.bind(++index, value);
-    Names ids;
-    while (select.step()) ids.push_back(select.text(0));
-    return ids;
-}
-
-// The IDs of the records whose keys the rows give. IDs have an index, but they hold a key as the provider writes it: a
-// number also where the column, and so whoever reads the table, has a text.
-Names ids_of_records(db::Connection& db, const StreamSpec& stream, const Json& rows) {
-    const auto some_key = some_listed_key(db, stream);
-    const auto known = fmt::format("SELECT _source_id FROM {} WHERE _source_id=?", sql::ident(stream.target_table));
-    Names ids;
-    std::vector<Json> other_keys;
-    for (const auto& row : rows) {
-        auto key = row.is_object() ? key_values_of(stream, row) : Json::array();
-        if (key.size() < stream.key_columns.size()) continue;
-        if (auto id = db.find<std::string>(known, likely_id(stream, some_key, key))) {
-            ids.push_back(std::move(*id));
-        } else {
-            other_keys.push_back(std::move(key));
-        }
-    }
-    std::ranges::move(ids_with_keys(db, stream, other_keys), std::back_inserter(ids));
-    return ids;
-}
-
 // Writes the rows of one call into the table. The capture then makes entries of what changed.
 class RecordWriter {
   public:
     RecordWriter(const Caller& caller, db::Connection& db, const StreamSpec& stream,
-                 const std::vector<VisibleField>& visible, const Names& ids, std::vector<BlindWrite>& blind_writes)
+                 const std::vector<VisibleField>& visible, std::vector<BlindWrite>& blind_writes)
         : db_(db),
           sql_(db),
           sight_(caller.sight()),
           stream_(stream),
           table_(stream.target_table),
           visible_(visible),
-          ids_(ids),
           masked_(caller, table_, blind_writes) {}
 
     // Gives the key of the record that the row updates; absent for a new one.
@@ -206,12 +145,13 @@ class RecordWriter {
         statement.step();
     }
 
+    // `_source_id` holds a key as the provider writes it: a number also where the column, and so whoever reads the
+    // table, has a text.
     std::vector<RowKey> rows_with(const Json& key_values, const std::optional<std::string>& connection) {
-        auto& select = sql_.bound(
-            fmt::format("SELECT _source_id, _connection FROM {} WHERE _source_id IN {} AND ({})={}", sql::ident(table_),
-                        placeholders(ids_.size()), sql::idents(stream_.key_columns), placeholders(key_values.size())));
+        auto& select =
+            sql_.bound(fmt::format("SELECT _source_id, _connection FROM {} WHERE ({})=({})", sql::ident(table_),
+                                   sql::idents(stream_.key_columns), join(Names(key_values.size(), "?"), ",")));
         int index = 0;
-        for (const auto& id : ids_) select.bind(++index, id);
         for (const auto& value : key_values) select.bind(++index, value);
         std::vector<RowKey> keys;
         while (select.step())
@@ -238,7 +178,6 @@ class RecordWriter {
     const StreamSpec& stream_;
     const std::string& table_;
     const std::vector<VisibleField>& visible_;
-    const Names& ids_;  // of the records that the rows are about
     MaskedValues masked_;
 };
 
@@ -276,12 +215,13 @@ std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write
     set_aside_changes_for_others(caller.store);
     const auto stream = check_upsert(*reader, caller, write, binding->second);
     const auto visible = visible_columns(*reader, sight, write.table);
-    const auto ids = ids_of_records(*reader, stream, write.rows);
+    if (!has_key_index(*reader, stream))
+        with_writer(caller.store, caller.person.email, [&](db::Connection& db) { create_key_index(db, stream); });
 
     std::vector<BlindWrite> blind_writes;
     const AgentWriter frame{.sight = sight, .capture = capture_for(caller.store, blind_writes)};
     return agent_write(caller.store, frame, [&](db::Connection& db) -> Json {
-        RecordWriter writer(caller, db, stream, visible, ids, blind_writes);
+        RecordWriter writer(caller, db, stream, visible, blind_writes);
         std::set<std::string> met;
         std::vector<std::size_t> repeated;
         for (std::size_t number = 0; number < write.rows.size(); ++number) {

@@ -290,7 +290,9 @@ Json upsert_rows(const Caller& caller, const RowWrite& write) {
     const Sight& sight = caller.sight();
     const auto [columns, has_time] = [&] {
         auto db = store_reader(caller.store);
-        return std::pair(check_write(*db, sight, write), has_update_time(*db, write.table));
+        // First, since it refuses a view, and asking SQLite for the columns of a broken one tells what is inside it.
+        auto checked = check_write(*db, sight, write);
+        return std::pair(std::move(checked), has_update_time(*db, write.table));
     }();
     check_size(write.rows.size());
     const AgentWriter writer{.sight = sight, .owner = write.owner, .dry_run = write.dry_run};

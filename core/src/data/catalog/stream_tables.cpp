@@ -53,6 +53,13 @@ void record_active_view(db::Connection& db, std::string_view table) {
         view);
 }
 
+std::string key_index(std::string_view table) { return sql::ident(std::string(table) + "_mfind"); }
+
+std::string key_index_sql(const StreamSpec& shape) {
+    return fmt::format("CREATE INDEX {} ON {}({})", key_index(shape.target_table), sql::ident(shape.target_table),
+                       sql::idents(shape.key_columns));
+}
+
 }  // namespace
 
 std::string active_view(std::string_view table) { return std::string(table).append(kActive); }
@@ -131,6 +138,15 @@ std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSpe
     return added;
 }
 
+bool has_key_index(db::Connection& db, const StreamSpec& shape) {
+    return db.count("SELECT count(*) FROM sqlite_master WHERE sql=?", key_index_sql(shape)) > 0;
+}
+
+void create_key_index(db::Connection& db, const StreamSpec& shape) {
+    db.batch("DROP INDEX IF EXISTS " + key_index(shape.target_table));
+    db.batch(key_index_sql(shape));
+}
+
 bool stream_column_retype(db::Connection& db, std::string_view table, std::string_view column, std::string_view type,
                           const std::function<std::optional<db::Value>(const db::Value&)>& converted) {
     const auto earlier = type_of_column(db, table, column);
@@ -151,6 +167,8 @@ bool stream_column_retype(db::Connection& db, std::string_view table, std::strin
     }
 
     drop_history_triggers(db, table);
+    // It holds values in their earlier form. The next write makes it again.
+    db.batch("DROP INDEX IF EXISTS " + key_index(table));
     {
         // SQLite has no statement that changes a column's type. It reads the definitions anew at the end of the
         // setting.

@@ -32,6 +32,11 @@ std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSpe
 // another type since. No other column changes its type.
 inline constexpr std::string_view kLearnedColumn = "learned", kDeclaredColumn = "declared";
 
+// The index by which a row is found that has the values of the stream's key columns. Only tables with write-back need
+// it.
+bool has_key_index(db::Connection& db, const StreamSpec& shape);
+void create_key_index(db::Connection& db, const StreamSpec& shape);
+
 // Gives a column another type and each of its stored values, but for NULL, the form that `converted` makes of it. That
 // is no change of the records, so the history does not tell of it. False, and nothing is changed, when it makes none of
 // one value, or when the column was not made by this system.

@@ -98,7 +98,7 @@ void refuse_active_view(db::Connection& db, const Sight& sight, std::string_view
 // Whatever changes a table, drops it or takes its name asks this.
 // (BorrowedSight.AMemberChangesNoTableThatTheirPolicyReads)
 void refuse_deciding_table(const Sight& sight, std::string_view table) {
-    if (sight.rests_on(table)) throw Error("refused: " + deciding_table_refusal(table));
+    if (sight.decides(table)) throw Error("refused: " + deciding_table_refusal(table));
 }
 
 // Whatever stores a caller's own values asks this and closed_key_columns. (GuessedValues.*, UnseenValues.*)

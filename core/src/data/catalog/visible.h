@@ -37,8 +37,8 @@ std::map<std::string, std::string> visible_active_views(db::Connection& db, cons
 // Refuses to define or drop a view whose name belongs to that of a stream table's active rows.
 void refuse_active_view(db::Connection& db, const Sight& sight, std::string_view view);
 
-// Refuses any change to a table that the caller's own access policy reads: writing, extending or dropping it, or
-// giving its name to something new, would let them decide what they see.
+// Refuses any change to a table that decides who sees what is kept from the caller (Sight::decides): writing, extending
+// or dropping it, or giving its name to something new.
 void refuse_deciding_table(const Sight& sight, std::string_view table);
 
 // Refuses a value of the caller's own for a column that they see through a keyed mask: they would read it back in its

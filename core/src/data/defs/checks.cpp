@@ -16,6 +16,7 @@
 #include "guard/read.h"
 #include "policy/effective.h"
 #include "store/dependencies.h"
+#include "store/versions.h"
 
 namespace tavro {
 
@@ -23,9 +24,8 @@ namespace {
 
 constexpr std::array<std::string_view, 3> kSeverities = {"error", "warning", "info"};
 
-std::int64_t count_violations(const Caller& caller, const std::string& select) {
-    const Json count = first_cell(sql_guard_read(caller, select_from("count(*)", select), Json::array(), 1));
-    return count.is_number_integer() ? count.get<std::int64_t>() : 0;
+Json count_violations(const Caller& caller, const std::string& select) {
+    return sql_guard_read(caller, select_from("count(*)", select), Json::array(), 1);
 }
 
 // The first rows in violation. Null when their query fails, so that the count is still shown.
@@ -39,28 +39,12 @@ Json sample_of(const Caller& caller, const std::string& select) {
     }
 }
 
-// What differs once the table or view has changed: when it was made, its last change, and the last refresh. A source
-// that the catalogue does not list has none.
-constexpr std::string_view kVersion = R"sql((
-SELECT concat_ws('/', t.created_at, (SELECT max(id) FROM _tavro_history WHERE table_name=t.name),
-    m.refreshed_at, m.rows, m.duration_ms)
-FROM _tavro_tables t LEFT JOIN _tavro_matviews m ON m.name=t.name WHERE t.name={}))sql";
-
-// {source: version} of all that the SQL reads.
-Json versions_read(db::Connection& db, const std::string& select) {
-    Json sources = Json::array();
-    for (const auto& source : sources_of(db, select)) sources.push_back(source);
-    const auto question =
-        fmt::format("SELECT json_group_object(value, {}) FROM json_each(?)", fmt::format(kVersion, "value"));
-    return parse_json(db.find<std::string>(question, sources).value_or("")).value_or(nullptr);
-}
-
 struct Check {
     std::string name, select, severity;
     bool covers_all = false;
     // As they were before the run.
     std::string reads = {};
-    Json versions = {};
+    std::optional<std::string> versions = {};
 };
 
 std::vector<Check> visible_checks(const Caller& caller) {
@@ -99,10 +83,12 @@ Json unknown_checks(std::vector<Check>& checks, std::span<const std::string> nam
 Json run_check(const Caller& caller, Check& check) {
     Json entry = {{"check", check.name}, {"severity", check.severity}};
     try {
-        const auto violations = count_violations(caller, check.select);
+        const Json counted = count_violations(caller, check.select);
+        const Json violations = first_cell(counted);
         entry["ok"] = violations == 0;
         entry["violations"] = violations;
         entry["sample"] = violations == 0 ? Json() : sample_of(caller, check.select);
+        if (counted.contains("behind")) entry["behind"] = counted["behind"];
     } catch (const Error& error) {
         // One check that fails must not hide what the others find.
         entry["ok"] = false;
@@ -128,14 +114,14 @@ Json columns_of(db::Connection& db, const std::string& select) {
 }
 
 // Whether a run by the caller finds what it would for anybody: "no violations" in the part that they see says nothing
-// about the rest.
+// about the rest. What compiles only under a policy, which has functions of its own, may read anything.
 bool covers_all(db::Connection& db, const Sight& sight, const std::string& select) {
     if (sight.sees_everything()) return true;
-    return std::ranges::all_of(columns_of(db, select), [&](const Json& pair) {
-        const auto table = pair.at(0).get<std::string>();
-        // The tables below a view are in the list too.
-        return !sql::table_exists(db, table) || sight.reads_in_full(table, pair.at(1).text());
-    });
+    try {
+        return reads_all_in_full(db, sight, select);
+    } catch (const db::Error&) {
+        return false;
+    }
 }
 
 // Each result is stored with the columns that it came from, which decide who may hear of it: a view beneath the check
@@ -180,11 +166,11 @@ const std::string kStates = fmt::format(R"sql(
 SELECT k.name, k.table_name, k.severity, k.description, k.sql, r.ok, r.violations, r.at, r.columns_read,
     (SELECT json_group_array(key) FROM json_each(coalesce(r.versions,
         (SELECT json_group_object(name, NULL) FROM (SELECT DISTINCT value->>0 AS name FROM json_each(r.columns_read)))))
-     WHERE value IS NOT {})
+     WHERE value IS NOT {}), (SELECT json_group_array(key) FROM json_each(r.versions))
 FROM _tavro_checks k LEFT JOIN _tavro_check_results r
 ON r.id=(SELECT max(id) FROM _tavro_check_results WHERE check_name=k.name) AND NOT r.outdated
 ORDER BY k.name)sql",
-                                        fmt::format(kVersion, "key"));
+                                        present_version("key"));
 
 }  // namespace
 
@@ -266,7 +252,8 @@ std::vector<CheckState> check_states(db::Connection& db, const Sight& sight, Vis
         std::erase_if(changed, [&](const std::string& source) {
             return !sight.sees_whole(source) || !visible.contains_view(source);
         });
-        state.result = {row.integer(5) == 1, row.json(6), row.json(7), std::move(changed)};
+        state.result = {row.integer(5) == 1, row.json(6), row.json(7), std::move(changed),
+                        behind_their_tables(db, stored_text_list(row.view(10)))};
     }
     return states;
 }

@@ -41,6 +41,7 @@ struct CheckState {
         bool ok;
         Json violations, at;
         std::vector<std::string> changed_since;  // tables and views that the run read
+        std::optional<std::string> behind;       // what is said of the persisted views among them
     };
     // Absent also where the caller may not know it.
     std::optional<Result> result;

@@ -13,6 +13,7 @@
 #include "db/setting.h"
 #include "db/sql.h"
 #include "defs/visible_definitions.h"
+#include "policy/review_tasks.h"
 #include "seal/closed_tables.h"
 #include "seal/seal_guard.h"
 #include "store/dependencies.h"
@@ -37,40 +38,15 @@ void forget_object(db::Connection& writer, const std::string& name) {
     forget_dependencies(writer, {"view", name});
 }
 
-// Lists every definition with its label ("question:x", "check:y" or "view:z"), its SQL, and the statement whose
-// compilation tells whether a person may read it.
-constexpr std::string_view kDefinitions =
-    "SELECT 'question:'||name, base, base FROM _tavro_questions UNION ALL "
-    "SELECT 'check:'||name, sql, sql FROM _tavro_checks UNION ALL "
-    "SELECT 'view:'||name, sql, 'SELECT * FROM \"'||name||'\"' FROM sqlite_master WHERE type='view'";
-
-std::set<std::string> known_definitions(Store& store, VisibleDefinitions& visible) {
-    std::set<std::string> known;
-    auto db = store_reader(store);
-    for (auto& row : db->query(kDefinitions))
-        if (visible.contains(row.view(2))) known.insert(row.text(0));
-    return known;
-}
-
-// The known definitions whose SQL holds the dropped name as a word, and those that read one of these.
-Json now_failing(Store& store, const std::set<std::string>& known, const std::string& name) {
-    constexpr std::string_view kView = "view:";
-    std::vector<std::pair<std::string, std::set<std::string>>> candidates;
-    auto db = store_reader(store);
-    for (auto& row : db->query(kDefinitions))
-        if (known.contains(row.text(0))) candidates.emplace_back(row.text(0), sql::words(row.view(1)));
-    std::set<std::string> gone = {ascii_lower(name)};
-    Json failing = Json::array();
-    for (std::size_t found = 1; found > 0;) {
-        found = std::erase_if(candidates, [&](const auto& candidate) {
-            const auto& [label, words] = candidate;
-            if (std::ranges::none_of(gone, [&](const auto& word) { return words.contains(word); })) return false;
-            if (label.starts_with(kView)) gone.insert(ascii_lower(label.substr(kView.size())));
-            failing.push_back(label);
-            return true;
-        });
-    }
-    return failing;
+// What is built on the object and fails without it, as far as the person knows of it.
+Json known_dependents(Store& store, VisibleDefinitions& visible, const std::string& name) {
+    const auto dependents = dependents_of(*store_reader(store), {name});
+    Json labels = Json::array();
+    for (const std::string kind : {"question", "check", "view"})
+        for (const auto& definition : dependents)
+            if ((definition.is_view() ? "view" : definition.kind) == kind && visible.contains_definition(definition))
+                labels.push_back(fmt::format("{}:{}", kind, definition.name));
+    return labels;
 }
 
 void refuse_hidden_rows(const Sight& sight, const std::string& table) {
@@ -159,8 +135,8 @@ Json drop_object(const Caller& caller, const std::string& name, const Drop& kind
     require_right(caller.person, "schema");
     require_right(caller.person, "destructive");
     VisibleDefinitions visible(caller);
-    // The visible definitions are listed before the drop, because those that it breaks cannot be judged afterwards.
-    const auto known = known_definitions(caller.store, visible);
+    // They are listed before the drop, because whoever may know of them cannot be judged afterwards.
+    Json now_failing = known_dependents(caller.store, visible, name);
     auto backup = drop_after_backup(caller, visible, name, kind);
     // A copy of an earlier drop bears the name of what somebody else dropped.
     if (backup && !backup->starts_with(fmt::format("before-drop-{}-", name)) && !caller.sight().sees_everything())
@@ -169,7 +145,7 @@ Json drop_object(const Caller& caller, const std::string& name, const Drop& kind
     return {{"dropped", name},
             {"backup", or_null(backup)},
             {"history_kept", true},
-            {"now_failing", now_failing(caller.store, known, name)}};
+            {"now_failing", std::move(now_failing)}};
 }
 
 void check_table(const TableOwnership& entry, const std::string& name) {
@@ -266,6 +242,8 @@ void drop_table(db::Connection& writer, const std::string& name) {
         const db::WithoutOverwriting quickly(writer);
         writer.run("DROP TABLE " + sql::ident(name));
     }
+    // A new table of this name may lack a column that the files have.
+    writer.run("UPDATE _tavro_imports SET table_name=NULL WHERE table_name=?", name);
     forget_meaning_definition(writer, name);
     forget_object(writer, name);
 }
@@ -278,7 +256,13 @@ void drop_view(Store& store, db::Connection& writer, const std::string& name) {
 
 Json table_drop(const Caller& caller, const std::string& name) {
     const auto drop = [](Store&, db::Connection& writer, const std::string& table) { drop_table(writer, table); };
-    return drop_object(caller, name, {"table_drop", check_table, drop, true});
+    const auto broken_before = broken_policies(*store_reader(caller.store));
+    Json answer = drop_object(caller, name, {"table_drop", check_table, drop, true});
+    if (!caller.sees_everything()) return answer;
+    for (const auto& broken : broken_policies(*store_reader(caller.store)))
+        if (std::ranges::find(broken_before, broken) == broken_before.end())
+            answer["now_failing"].push_back("policy:" + broken.first);
+    return answer;
 }
 
 Json view_drop(const Caller& caller, const std::string& name) {

@@ -12,7 +12,7 @@ namespace tavro {
 
 // Drop a table or a view after a backup of the workspace; without the backup nothing is dropped. An empty table needs
 // none, and one that the copy of an earlier drop holds as it is needs no other. Row history stays. The answer's
-// `now_failing` names what mentions the dropped object.
+// `now_failing` names what is built on the dropped object.
 
 Json table_drop(const Caller& caller, const std::string& name);
 Json view_drop(const Caller& caller, const std::string& name);

@@ -8,6 +8,7 @@
 #include "defs/freshness.h"
 #include "defs/select.h"
 #include "policy/effective.h"
+#include "store/versions.h"
 
 namespace tavro {
 
@@ -43,12 +44,13 @@ std::string sight_of(std::string_view actor, std::string_view policies) {
 
 void record_point(const Caller& caller, const QuestionDef& question, const Json& params, const Json& answer,
                   const Json& data_as_of) {
+    const auto versions = versions_read(*store_reader(caller.store), question.base);
     with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         db.run(
-            "INSERT INTO _tavro_metric_points(metric,version,params,result,data_as_of,actor,policies) "
-            "VALUES(?,?,?,?,?,?,?)",
+            "INSERT INTO _tavro_metric_points(metric,version,params,result,data_as_of,actor,policies,versions) "
+            "VALUES(?,?,?,?,?,?,?,?)",
             question.name, question.version, params, first_row_object(answer), data_as_of, caller.person.email,
-            policies_text(caller));
+            policies_text(caller), versions);
     });
 }
 
@@ -86,22 +88,26 @@ Json run_series(const Caller& caller, const QuestionDef& question, const Questio
     Json columns = Json::array({series.parameter});
     Json rows = Json::array();
     const Json data_as_of = run.record ? freshness(caller, question.base).at("data_as_of") : Json();
+    Json behind;
     for (const Json& value : series.values) {
         choice.params[series.parameter] = value;
         const Json answer = run_question(caller, question, choice, kRows);
         if (rows.empty()) std::ranges::copy(answer.at("columns"), std::back_inserter(columns));
         Json row = Json::array({value});
+        behind = answer.value("behind", Json());
         const Json& found = answer.at("rows");
         if (!found.empty()) std::ranges::copy(found[0], std::back_inserter(row));
         rows.push_back(std::move(row));
         if (run.record) record_point(caller, question, choice.params, answer, data_as_of);
     }
-    return {{"question", question.name},
-            {"version", question.version},
-            {"columns", std::move(columns)},
-            {"rows", std::move(rows)},
-            {"sight", sight_of(caller.person.email, policies_text(caller))},
-            {"recorded", run.record}};
+    Json series_answer = {{"question", question.name},
+                          {"version", question.version},
+                          {"columns", std::move(columns)},
+                          {"rows", std::move(rows)},
+                          {"sight", sight_of(caller.person.email, policies_text(caller))},
+                          {"recorded", run.record}};
+    if (!behind.is_null()) series_answer["behind"] = std::move(behind);
+    return series_answer;
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "defs/question_sql.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 #include <array>
@@ -56,25 +57,35 @@ Json in_other_form(const Json& value) {
     return number && number->is_number() ? *number : Json();
 }
 
-// How a text begins that is a date or a month, with 0 for each digit.
-std::string date_form(std::string_view text) {
-    std::string form(text.substr(0, std::string_view("YYYY-MM-DD").size()));
+// How the first ten characters are written, with 0 for each digit.
+std::string form_of(const Json& value) {
+    std::string form(text_or_empty(value).substr(0, std::string_view("YYYY-MM-DD").size()));
     std::ranges::replace_if(form, is_digit, '0');
     return form;
 }
 
-// The question's default shows with which form its base compares. A date in another one would be compared as a text,
-// and give a wrong figure.
+// A date as people write it, and not as the tables hold it.
+bool is_other_date(const Json& value) {
+    static const RE2 date(R"(^\s*(\d{1,2}[./-]\d{1,2}[./-]\d{4}|\d{4}[./]\d{1,2}[./]\d{1,2})\b)");
+    return RE2::PartialMatch(text_or_empty(value), date);
+}
+
+// The question's default shows with what its base compares. Anything else would be compared too, and give a wrong
+// figure. Only a word, such as 'all', is one that the base may know.
 Json like_default(const std::string& name, const Json& value, const Json& normal) {
-    constexpr std::string_view kDate = "2026-01-31";
-    Json other = in_other_form(value);
-    if (normal.is_number()) return other.is_number() ? std::move(other) : value;
-    Json given = value.is_number() && normal.is_string() ? std::move(other) : value;
-    if (!given.is_string()) return given;
-    const auto usual = normal.is_string() ? normal.text() : other.is_string() ? kDate : "";
-    const auto form = date_form(given.text());
-    if (!date_form(usual).starts_with("0000-00") || !form.starts_with('0') || form == date_form(usual)) return given;
-    throw Error(fmt::format("parameter ':{}' takes a value like {}, not '{}'", name, usual, given.text()));
+    if (!value.is_number() && std::ranges::none_of(text_or_empty(value), is_digit)) return value;
+    const Json other = in_other_form(value);
+    const bool is_mixed = value.is_number() ? normal.is_string() : normal.is_number() && other.is_number();
+    Json given = is_mixed ? other : value;
+
+    const auto form = form_of(normal);
+    const bool is_dated = form.starts_with("0000-00");
+    const bool fits = normal.is_number() ? !given.is_string()
+                      : is_dated         ? form_of(given) == form
+                                         : !is_other_date(given) || is_other_date(normal);
+    if (fits) return given;
+    throw Error(fmt::format("parameter ':{}' takes a value like {}, not '{}'", name,
+                            normal.is_number() || is_dated ? bare_text(normal) : "2026-01-31", bare_text(given)));
 }
 
 Json parameter_values(const std::vector<std::string>& names, const Json& given, const Json& defaults) {

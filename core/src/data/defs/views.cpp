@@ -15,6 +15,7 @@
 #include "store/purged_tables.h"
 #include "store/row_buffer.h"
 #include "store/unread_tables.h"
+#include "store/versions.h"
 
 namespace tavro {
 
@@ -73,6 +74,7 @@ struct RowsAhead {
     std::chrono::steady_clock::time_point begin;
     Clock::time_point time;
     std::string select;
+    std::optional<std::string> versions;  // of what they were computed from
     RowBuffer rows;
     std::unique_ptr<UnreadTable> written = nullptr;
 };
@@ -85,14 +87,15 @@ auto refusing_persisted(Body&& body) try {
 }
 
 RowsAhead read_ahead(const Caller& caller, db::Connection& reader, const std::string& select,
-                     std::chrono::seconds limit, std::chrono::steady_clock::time_point begin) {
+                     std::chrono::seconds limit, std::chrono::steady_clock::time_point begin,
+                     const std::optional<std::string>& versions) {
     return refusing_persisted([&] {
         return db::within_limits(
             reader, limit,
             [&]() -> RowsAhead {
                 const auto start = Clock::now();
                 auto rows = reader.prepare(select);
-                return {begin, start, select, RowBuffer(caller.store, rows)};
+                return {begin, start, select, versions, RowBuffer(caller.store, rows)};
             },
             caller.cancel);
     });
@@ -134,7 +137,7 @@ auto write_with_rows_ahead(const Caller& caller, const std::string& select, cons
             const auto readable = without_purged_sources(*reader, select, optional);
             require_readable(*reader, caller.person, readable);
             definitions = definitions_read(*reader, readable);
-            return read_ahead(caller, *reader, readable, limit, begin);
+            return read_ahead(caller, *reader, readable, limit, begin, versions_read(*reader, readable));
         }();
         if (ahead.rows.is_large()) write_ahead(caller, ahead);
         const Result result = with_writer(caller.store, caller.person.email, [&](db::Connection& writer) -> Result {
@@ -160,25 +163,6 @@ void store_rows(db::Connection& writer, const std::string& table, RowsAhead& ahe
     }
 }
 
-// Several callers may compute the rows of a view at once. The newest are those of whoever began last, and not of
-// whoever is done last. They can only meet within one process, so a table of the writer's own keeps when the shown ones
-// began.
-void prepare_beginnings(db::Connection& writer) {
-    writer.run("CREATE TEMP TABLE IF NOT EXISTS _tavro_view_beginnings(view TEXT PRIMARY KEY, begin INTEGER)");
-}
-
-bool is_overtaken(db::Connection& writer, const std::string& view, const RowsAhead& ahead) {
-    prepare_beginnings(writer);
-    return writer.count("SELECT begin FROM temp._tavro_view_beginnings WHERE view=?", view) >
-           ahead.begin.time_since_epoch().count();
-}
-
-void note_beginning(db::Connection& writer, const std::string& view, const RowsAhead& ahead) {
-    prepare_beginnings(writer);
-    writer.run("INSERT OR REPLACE INTO temp._tavro_view_beginnings VALUES(?,?)", view,
-               std::int64_t{ahead.begin.time_since_epoch().count()});
-}
-
 // The sources are recorded together with the rows, because the views in between may change afterwards.
 Computed materialize_view(db::Connection& writer, const Caller& caller, const std::string& name,
                           const std::string& select, const std::vector<std::string>& optional, RowsAhead& ahead) {
@@ -186,15 +170,16 @@ Computed materialize_view(db::Connection& writer, const Caller& caller, const st
     record_dependencies(writer, {"matview", name}, ahead.select, optional);
     discard_table(caller.store, writer, table);
     store_rows(writer, table, ahead);
-    note_beginning(writer, name, ahead);
     writer.run(fmt::format("CREATE VIEW {} AS SELECT * FROM {}", sql::ident(name), sql::ident(table)));
 
     const auto rows = ahead.rows.rows();
     const auto duration = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - ahead.time).count();
     writer.run(
-        "INSERT OR REPLACE INTO _tavro_matviews(name,sql,refreshed_at,rows,duration_ms,defined_by,updated_at) "
-        "VALUES(?,?,?,?,?,?,datetime('now'))",
-        name, select, utc_text(ahead.time), rows, duration, caller.person.email);
+        "INSERT OR REPLACE INTO "
+        "_tavro_matviews(name,sql,refreshed_at,rows,duration_ms,defined_by,versions,updated_at) "
+        "VALUES(?,?,?,?,?,?,?,datetime('now'))",
+        name, select, utc_text(ahead.time), rows, duration, caller.person.email, ahead.versions);
+    caller.store.view_beginnings[name] = ahead.begin;
     return {rows, duration};
 }
 
@@ -287,7 +272,9 @@ Computed refresh_as(const Caller& caller, const std::string& name, std::chrono::
         if (!stored) throw Error(fmt::format("'{}' is no persisted view any more: it was changed meanwhile", name));
         if (stored != select)
             throw Error(fmt::format("'{}' was redefined while it was refreshed: its rows are those of then", name));
-        if (is_overtaken(writer, name, ahead)) return shown_rows(writer, name);
+        // Of several callers who compute the rows at once, the newest has whoever began last, and not whoever is done
+        // last.
+        if (caller.store.view_beginnings[name] > ahead.begin) return shown_rows(writer, name);
         writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
         return materialize_view(writer, caller, name, select, optional, ahead);
     });

@@ -106,6 +106,13 @@ bool VisibleDefinitions::hides(std::string_view sql) {
     }
 }
 
+bool reads_all_in_full(db::Connection& db, const Sight& sight, const std::string& sql) {
+    return std::ranges::all_of(columns_read(db, sql), [&](const auto& read) {
+        // The names of views and of common table expressions are in the list too.
+        return !sql::table_exists(db, read.first) || sight.reads_in_full(read.first, read.second);
+    });
+}
+
 void refuse_view_of_others(db::Connection& db, const Caller& caller, std::string_view name) {
     if (caller.sees_everything()) return;
     for (auto& view :

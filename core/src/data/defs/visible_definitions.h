@@ -50,6 +50,9 @@ class VisibleDefinitions {
     CallerReader reader_;  // carries the person's rules; has views where a policy binds them
 };
 
+// Whether the SQL finds for the caller what is stored, in every table that it reads. Throws when it does not compile.
+bool reads_all_in_full(db::Connection& db, const Sight& sight, const std::string& sql);
+
 // Refuses a caller who sees less than everything and replaces or drops a view that another person defined, or the same
 // person through an agent client that sees more. Others go on reading the view with their own sight, so the caller
 // could put what is kept from them under a name that seems harmless and is copied on.

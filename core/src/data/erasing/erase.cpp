@@ -9,10 +9,14 @@
 #include "base/text.h"
 #include "catalog/history.h"
 #include "db/sql.h"
+#include "defs/views.h"
 #include "erasing/person_texts.h"
 #include "erasing/places.h"
 #include "store/backups.h"
 #include "store/compaction.h"
+#include "store/dependencies.h"
+#include "store/schema.h"
+#include "store/unread_tables.h"
 
 namespace tavro {
 
@@ -46,11 +50,9 @@ constexpr const char* kChangedValues = R"sql(
 UPDATE _tavro_history SET old=iif(names_person(old), 'erased', old), new=iif(names_person(new), 'erased', new)
 WHERE op='update' AND (names_person(old) OR names_person(new)))sql";
 
-// They count the outbox by who asked for the changes.
-constexpr const char* kOutboxTotals = R"sql(
-DELETE FROM _tavro_outbox_totals;
-INSERT INTO _tavro_outbox_totals SELECT table_name, status, coalesce(requested_by,''), coalesce(connector,''),
-    coalesce(stream,''), count(*) FROM _tavro_outbox GROUP BY 1, 2, 3, 4, 5)sql";
+constexpr const char* kErasedChanges = R"sql(
+DELETE FROM _tavro_history WHERE names_person(row_key) OR names_person(old) OR names_person(new)
+    OR (table_name, row_key) IN (SELECT table_name, row_key FROM temp.erased_rows))sql";
 
 bool is_catalogue(std::string_view table) { return table.starts_with(kCatalogue) || table.starts_with(kOfSqlite); }
 
@@ -60,10 +62,9 @@ Names all_tables(db::Connection& db) {
 
 // In the catalogue a number is no person's, so a text of digits never means one.
 Names searched_columns(db::Connection& db, std::string_view table) {
-    const bool takes_all = !is_catalogue(table) || holds_copies(table);
     Names columns;
     for (const auto& column : sql::table_columns(db, table))
-        if (takes_all || column.type == "TEXT" || column.type == "BLOB" || column.type.empty())
+        if (!is_catalogue(table) || column.type == "TEXT" || column.type == "BLOB" || column.type.empty())
             columns.push_back(column.name);
     return columns;
 }
@@ -72,6 +73,16 @@ std::string any_names_person(const Names& columns) {
     Names conditions{"false"};
     for (const auto& column : columns) conditions.push_back(fmt::format("names_person({})", sql::ident(column)));
     return join(conditions, " OR ");
+}
+
+// SQL that is true for an answer that was computed from one of the tables, or does not tell from which
+// (store/versions.h).
+std::string rests_on(const Names& tables) {
+    if (tables.empty()) return "false";
+    return fmt::format(
+        "(versions IS NULL OR EXISTS (SELECT 1 FROM json_each(iif(json_valid(versions), versions, '{{}}')) "
+        "WHERE key IN (SELECT value FROM json_each({}))))",
+        sql::literal(text_list_json(tables)));
 }
 
 std::string json_key(const Names& columns) { return fmt::format("json_array({})", sql::idents(columns)); }
@@ -107,25 +118,23 @@ class Eraser {
             db_.run("INSERT OR IGNORE INTO temp.erased_rows VALUES(?,?)", find_table(table).value_or(table), key);
     }
 
-    void erase(const Names& deleted) {
+    // Gives the persisted views that have no rows now.
+    Names erase(const Names& deleted) {
         for (const auto& name : deleted) delete_named(name);
         db_.batch(kGoneRows);
         db_.batch(kBareKeys);
-        count("_tavro_history", kChangedValues);
+        erase_changes(kChangedValues);
+        erase_changes(kErasedChanges);
         for (const auto& records : record_tables()) erase_records(records);
         for (const auto& value : erased_values()) erase_value(value);
-        for (const auto& table : tables_) {
-            if (holds_copies(table)) {
-                count(table, fmt::format("DELETE FROM {} WHERE {}", sql::ident(table),
-                                         any_names_person(searched_columns(db_, table))));
-            } else if (table.starts_with(kCatalogue)) {
-                erase_doers(table);
-            }
-        }
+        for (const auto& table : tables_)
+            if (table.starts_with(kCatalogue) && !is_stored_table(table)) erase_doers(table);
         db_.batch("DELETE FROM _tavro_file_blobs WHERE id NOT IN (SELECT id FROM _tavro_files)");
         db_.batch("DELETE FROM _tavro_vectors WHERE id NOT IN (SELECT id FROM _tavro_passages)");
-        db_.batch(kOutboxTotals);
+        count_outbox(db_);
+        erase_results();
         db_.batch("DROP TABLE temp.erased_rows");
+        return empty_views();
     }
 
     const std::map<std::string, std::int64_t>& erased() const { return erased_; }
@@ -168,6 +177,13 @@ class Eraser {
         count(table, fmt::format("DELETE FROM {} WHERE {}", sql::ident(table), chosen));
     }
 
+    void erase_changes(const std::string& statement) {
+        for (auto& change : db_.query(statement + " RETURNING table_name")) {
+            changed_.insert(change.text(0));
+            ++erased_["_tavro_history"];
+        }
+    }
+
     void erase_records(const RecordTable& records) {
         if (!exists(records.table)) return;
         auto columns = searched_columns(db_, records.table);
@@ -192,9 +208,29 @@ class Eraser {
                                          sql::literal(kNobody)));
     }
 
+    void erase_results() {
+        const auto lost_rows = rests_on(db_.texts("SELECT DISTINCT table_name FROM temp.erased_rows"));
+        for (const std::string results : {"_tavro_check_results", "_tavro_metric_points"})
+            count(results, fmt::format("DELETE FROM {} WHERE {}", results, lost_rows));
+    }
+
+    // A persisted view may also show an earlier value of a row that stays.
+    Names empty_views() {
+        for (const auto& [table, entries] : erased_) changed_.insert(table);
+        // A view knows all that those know which it reads, and so comes after them.
+        auto views = db_.texts(fmt::format("SELECT name FROM _tavro_matviews WHERE {} ORDER BY length(versions)",
+                                           rests_on({changed_.begin(), changed_.end()})));
+        for (const auto& view : views) {
+            if (const auto table = stored_table_name(view); exists(table)) db_.run("DELETE FROM " + sql::ident(table));
+            db_.run("UPDATE _tavro_matviews SET versions=NULL WHERE name=?", view);
+        }
+        return views;
+    }
+
     db::Connection& db_;
     const Names tables_;
     std::map<std::string, std::int64_t> erased_;
+    std::set<std::string> changed_;  // tables that lost rows, or changes of these
 };
 
 // The places that still hold a text, in words for whoever decides about them.
@@ -205,7 +241,8 @@ class Search {
     Names places() {
         Names places = entries_of("sqlite_schema");
         for (const auto& table : all_tables(db_)) {
-            if (table.starts_with(kOfSqlite) || holds_no_text(table)) continue;
+            // Persisted views hold nothing that their tables do not, and the vectors nothing that anybody can read.
+            if (table.starts_with(kOfSqlite) || is_stored_table(table) || table == "_tavro_vectors") continue;
             for (auto& place : is_catalogue(table) ? entries_of(table) : rows_of(table)) places.push_back(place);
         }
         return places;
@@ -276,15 +313,17 @@ ErasureReport erase_person(Store& store, const Erasure& erasure) {
             texts.push_back(text);
     }
     const PersonTexts person(texts);
+    delete_unread_tables(store);
 
     ErasureReport report;
-    with_writer(store, "admin", [&](db::Connection& db) {
+    const auto emptied_views = with_writer(store, "admin", [&](db::Connection& db) {
         define_search(db, person);
         Eraser eraser(db, rows);
-        eraser.erase(erasure.deleted);
+        auto views = eraser.erase(erasure.deleted);
         report.erased = eraser.erased();
         // Others still read the workspace as it was until this transaction ends.
         if (!report.erased.empty()) report.copy = make_backup(store, "before-erase");
+        return views;
     });
     record_audit(store, "admin", "erase", "ok", "a person's data");
     // What failed from here on must not pass for an erasure that failed.
@@ -296,6 +335,9 @@ ErasureReport erase_person(Store& store, const Erasure& erasure) {
         }
     };
     take_last_step("whatever could not be read", [&] { report.left = Search(*store_reader(store), person).places(); });
+    for (const auto& view : emptied_views)
+        take_last_step("the view " + view + " is empty until `view_refresh`",
+                       [&] { refresh_matview(store, kAdministrator, view); });
     take_last_step("what was deleted, in the free room of the file", [&] { rewrite_store(store); });
     return report;
 }

@@ -1,6 +1,7 @@
 #include "erasing/person_texts.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 #include <unicode/bytestream.h>
 #include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
@@ -28,11 +29,11 @@ constexpr std::size_t kShortestCut = 200;
 constexpr std::string_view kFileEndings[] = {"csv", "txt",  "json", "xml",  "html", "pdf", "eml", "vcf",
                                              "xls", "xlsx", "doc",  "docx", "png",  "jpg", "jpeg"};
 constexpr std::string_view kEllipsis = "…";
-// Those in which a file may be that is no UTF-8. The first one is UTF-8 with other letters in between.
-constexpr const char* kEncodings[] = {
-    "",           "utf-16le",     "utf-16be",     "windows-1252", "windows-1250", "windows-1251",
-    "iso-8859-2", "windows-1253", "windows-1254", "windows-1257", "gb18030",      "big5",
-    "shift_jis",  "euc-kr",       "ibm850",       "ibm852",       "macintosh"};
+// Those in which a file may be that is no UTF-8.
+constexpr const char* kEncodings[] = {"utf-16le",     "utf-16be",   "windows-1252", "windows-1250",
+                                      "windows-1251", "iso-8859-2", "windows-1253", "windows-1254",
+                                      "windows-1257", "gb18030",    "big5",         "shift_jis",
+                                      "euc-kr",       "ibm850",     "ibm852",       "macintosh"};
 // JSON within JSON has its escapes escaped again.
 constexpr int kMostLayers = 4;
 
@@ -169,6 +170,33 @@ bool passes_in_some_layer(std::string_view value, const Test& test) {
     return false;
 }
 
+// The bytes with which the text begins in that encoding, in whatever capitals and with any white space, as a regular
+// expression. Empty where the encoding lacks one of its letters.
+std::string byte_pattern(std::string_view text, const char* encoding) {
+    std::string pattern;
+    while (!text.empty()) {
+        const std::string letter(first_chars(text, 1));
+        text.remove_prefix(letter.size());
+        std::vector<std::string> forms{letter, lower(letter), upper(letter)};
+        if (is_blank(letter)) forms = {" ", "\t", "\r", "\n", "\u00a0"};
+        std::vector<std::string> choices;
+        for (const auto& form : forms)
+            if (const auto bytes = bytes_in_charset(form, encoding)) choices.push_back(RE2::QuoteMeta(*bytes));
+        if (choices.empty()) return {};
+        pattern += fmt::format("(?:{})+", join(choices, "|"));
+    }
+    return pattern;
+}
+
+std::shared_ptr<const RE2> bytes_in_other_encodings(std::string_view text) {
+    constexpr std::size_t kTellingLetters = 20;
+    std::vector<std::string> patterns;
+    for (const auto* encoding : kEncodings)
+        if (auto pattern = byte_pattern(first_chars(text, kTellingLetters), encoding); !pattern.empty())
+            patterns.push_back(std::move(pattern));
+    return std::make_shared<const RE2>(join(patterns, "|"), RE2::Latin1);
+}
+
 }  // namespace
 
 PersonTexts::PersonTexts(std::span<const std::string> texts) {
@@ -178,7 +206,7 @@ PersonTexts::PersonTexts(std::span<const std::string> texts) {
         if (!valid_utf8(given) || char_count(says_something) < kLeastLetters)
             throw Error(fmt::format("'{}' names nobody: give two letters or digits at least", clean_utf8(given)));
         const bool is_address = letters.find(' ') == letters.npos && letters.find_first_of("@.") != letters.npos;
-        texts_.push_back({std::move(letters), is_address});
+        texts_.push_back({std::move(letters), is_address, bytes_in_other_encodings(trim(given))});
     }
 }
 
@@ -216,8 +244,10 @@ bool PersonTexts::are_in(std::string_view value) const {
 }
 
 bool PersonTexts::are_in_bytes(std::string_view bytes) const {
-    const bool is_utf8 = valid_utf8(bytes) && bytes.find('\0') == bytes.npos;
-    return std::ranges::any_of(std::span(kEncodings).first(is_utf8 ? 1 : std::size(kEncodings)),
+    if (are_in(text_in_charset(std::string(bytes), ""))) return true;
+    if (valid_utf8(bytes) && bytes.find('\0') == bytes.npos) return false;
+    return std::ranges::any_of(texts_, [&](const auto& text) { return RE2::PartialMatch(bytes, *text.bytes); }) &&
+           std::ranges::any_of(kEncodings,
                                [&](const char* name) { return are_in(text_in_charset(std::string(bytes), name)); });
 }
 

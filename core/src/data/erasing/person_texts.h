@@ -1,9 +1,14 @@
 #pragma once
 
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
+
+namespace re2 {
+class RE2;
+}
 
 namespace tavro {
 
@@ -26,6 +31,8 @@ class PersonTexts {
     struct Text {
         std::string letters;
         bool is_address;  // or another name without blanks, in which dots and hyphens join what they stand between
+        // Finds what may be the text in another encoding than UTF-8, since to read a file in each of those takes long.
+        std::shared_ptr<const re2::RE2> bytes;
     };
     static bool begins_whole(const Text& text, std::string_view value, std::size_t at);
     static bool ends_whole(const Text& text, std::string_view value, std::size_t end);

@@ -2,14 +2,11 @@
 
 #include <algorithm>
 
-#include "store/unread_tables.h"
-
 namespace tavro {
 
 namespace {
 
 constexpr RecordTable kRecordTables[] = {
-    {"_tavro_history", "true", "table_name, row_key"},
     {"_tavro_outbox", "status IN ('done','cancelled')", "table_name, row_key"},
     {"_tavro_versions", "true", "table_name, json_array(source_id, connection)"},
     {"_tavro_passages", "true", "tbl, row_key"},
@@ -27,9 +24,16 @@ constexpr RecordTable kRecordTables[] = {
     {"_tavro_watermarks"},
     {"_tavro_connector_state", "substr(stream,1,2)<>'__'"},
     {"_tavro_stream_reads"},
-    // Whoever still has rights keeps their teams too, since a team's policy limits what its members see.
-    {"_tavro_team_members", "email NOT IN (SELECT email FROM _tavro_people WHERE removed_at IS NULL)"},
+    // A team's policy limits what its members see. Whoever has not come yet gets rights when they do.
+    {"_tavro_team_members", "email IN (SELECT email FROM _tavro_people WHERE removed_at IS NOT NULL)"},
     {"_tavro_people", "removed_at IS NOT NULL"},
+    // The links between records that earlier releases kept.
+    {"_tavro_entities"},
+    {"_tavro_entity_links"},
+    {"_tavro_entity_provenance"},
+    {"_tavro_entity_decisions"},
+    {"_tavro_entity_cases"},
+    {"_tavro_entity_merges"},
     {"_tavro_metrics", "name IN (SELECT name FROM _tavro_questions)"},
     {"_tavro_policy_versions",
      "NOT EXISTS (SELECT 1 FROM _tavro_policies p WHERE p.name=_tavro_policy_versions.name AND p.retired=0 AND "
@@ -94,14 +98,6 @@ std::span<const ErasedValue> erased_values() { return kErasedValues; }
 bool names_a_doer(std::string_view column) {
     return column == "actor" || column == "person" || column.ends_with("_by");
 }
-
-// The links between records that earlier releases kept are among them.
-bool holds_copies(std::string_view table) {
-    return table.starts_with("_tavro_mv_") || table.starts_with(kUnreadTablePrefix) ||
-           table.starts_with("_tavro_entit");
-}
-
-bool holds_no_text(std::string_view table) { return table == "_tavro_vectors"; }
 
 const Subject* subject_of(std::string_view table) {
     const auto found = std::ranges::find(kSubjects, table, &Subject::table);

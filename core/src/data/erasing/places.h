@@ -31,11 +31,6 @@ std::span<const ErasedValue> erased_values();
 bool names_a_doer(std::string_view column);
 inline constexpr std::string_view kNobody = "erased";
 
-// The tables that hold copies of people's rows, such as those of persisted views. Their rows are made anew.
-bool holds_copies(std::string_view table);
-// Numbers alone, in a form in which nobody can read a text.
-bool holds_no_text(std::string_view table);
-
 // What people call an entry of the table, and SQL for its name; a table that is not listed is called by its own name.
 struct Subject {
     std::string_view table, word, name = {};

@@ -125,17 +125,11 @@ void save_test(db::Connection& db, const PolicyVersion& version, const Json& rep
 // confirm every right guess.
 void refuse_guesses(const Caller& caller, const RowScopes& scopes) {
     if (caller.sees_everything()) return;
-    const auto& sight = caller.sight();
     auto db = reader_with_policy_functions(caller.store, caller.person.email);
-    const auto tables = user_tables(*db);
-    const auto is_open = [&](const auto& read) {
-        return !tables.contains(read.first) || sight.reads_in_full(read.first, read.second);
-    };
     for (const auto& [table, filter] : scopes.filters) {
         if (filter == "1") continue;
-        const auto reads =
-            columns_read(*db, fmt::format("SELECT 1 FROM main.{} AS t WHERE {}", sql::ident(table), filter));
-        if (!std::ranges::all_of(reads, is_open))
+        if (!reads_all_in_full(*db, caller.sight(),
+                               fmt::format("SELECT 1 FROM main.{} AS t WHERE {}", sql::ident(table), filter)))
             throw Error(
                 "this policy chooses rows by values that are kept from you, and its test would tell of them: somebody "
                 "who sees them runs `policy_test`");

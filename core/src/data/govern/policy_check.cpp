@@ -134,17 +134,21 @@ void PolicyCheck::find(const Newcomer& newcomer) {
 
 void PolicyCheck::set_problem(PolicyState state, std::string problem) {
     state_ = state;
-    problem_ = std::move(problem);
+    problem_ = problem_ ? fmt::format("{}; {}", *problem_, problem) : std::move(problem);
+}
+
+void PolicyCheck::find_problem(PolicyState state, const std::string& table, std::string_view problem) {
+    const auto* who = is_team() ? "the team" : "the client";
+    const auto effect = state == PolicyState::closed
+                            ? fmt::format("is closed: {} sees nothing", who)
+                            : fmt::format("is broken for this table and {} cannot see it", who);
+    find(table, fmt::format("{}: the policy '{}' {} until the tables fit again or a new version is approved", problem,
+                            policy(), effect));
+    set_problem(state, fmt::format("{}: {}", table, problem));
 }
 
 void PolicyCheck::check_scopes() {
-    for (const auto& [table, problem] : scopes_.problems) {
-        find(table,
-             fmt::format(
-                 "{}: the policy '{}' is broken for this table and {} cannot see it until a new version is approved",
-                 problem, policy(), is_team() ? "the team" : "the client"));
-        set_problem(PolicyState::hides_tables, fmt::format("{}: {}", table, problem));
-    }
+    for (const auto& [table, problem] : scopes_.problems) find_problem(PolicyState::hides_tables, table, problem);
 }
 
 // A column that was added after the approval is hidden from a team, but open to a client unless the policy says
@@ -167,14 +171,8 @@ void PolicyCheck::check_new_columns(const std::string& table, const std::vector<
 // A rule may fit the tables that it is about and no longer those that it reads.
 void PolicyCheck::check_views() {
     const CompiledPolicy compiled{.spec = parsed_.spec, .scopes = scopes_, .errors = {}};
-    for (const auto& [path, problem] : view_errors(store_, policy_.version.principal, compiled, schema_.tables)) {
-        const auto table = table_at(path);
-        find(table,
-             fmt::format("{}: the policy '{}' is closed: {} sees nothing until the tables fit again or a new version "
-                         "is approved",
-                         problem, policy(), is_team() ? "the team" : "the client"));
-        set_problem(PolicyState::closed, fmt::format("{}: {}", table, problem));
-    }
+    for (const auto& [path, problem] : view_errors(store_, policy_.version.principal, compiled, schema_.tables))
+        find_problem(PolicyState::closed, table_at(path), problem);
 }
 
 bool PolicyCheck::try_table(const std::string& table, std::chrono::milliseconds time) {

@@ -75,6 +75,8 @@ class PolicyCheck {
     void find(const std::string& table, std::string reason, std::optional<Newcomer> newcomer = {});
     void find(const Newcomer& newcomer);
     void set_problem(PolicyState state, std::string problem);
+    // Both: the table does not fit the policy any more.
+    void find_problem(PolicyState state, const std::string& table, std::string_view problem);
     void check_scopes();
     void check_new_columns(const std::string& table, const std::vector<std::string>& columns);
     void check_views();

@@ -118,9 +118,12 @@ Json policy_show(const Caller& caller, const std::string& policy, std::optional<
     if (differs)
         page["changes"] =
             effect_changes(policy_effect(caller.store, *db, load_version(*db, policy, *active)), page["effect"]);
-    for (auto& row : db->query("SELECT pending_action, pending_version FROM _tavro_policies WHERE name=?", policy)) {
+    for (auto& row : db->query("SELECT pending_action, pending_version, iif(broken<>0 AND active_version=?2, "
+                               "broken_reason, NULL) FROM _tavro_policies WHERE name=?1",
+                               policy, version.number)) {
         page["awaiting"] = row.json(0);
         page["awaiting_version"] = row.json(1);
+        page["broken_reason"] = row.json(2);
     }
     return page;
 }

@@ -38,11 +38,17 @@ Members normal_members(const std::vector<std::string>& given) {
     return members;
 }
 
-void refuse_linked(db::Connection& db, const std::string& name) {
-    for (auto& row : db.query("SELECT source_ref FROM _tavro_teams WHERE name=? AND source IS NOT NULL", name))
+// Refuses a team that follows a group, and one that has a policy to anybody from whom something is kept: they would
+// decide who sees it, be it once the policy comes into force.
+void require_may_change(db::Connection& db, const Caller& caller, const std::string& team) {
+    for (auto& row : db.query("SELECT source_ref FROM _tavro_teams WHERE name=? AND source IS NOT NULL", team))
         throw Error(
-            fmt::format("team '{}' is linked to Google group {}: change the group in Google, or unlink the team", name,
+            fmt::format("team '{}' is linked to Google group {}: change the group in Google, or unlink the team", team,
                         row.view(0)));
+    const auto* policies =
+        "SELECT count(*) FROM _tavro_policies WHERE kind='team' AND retired=0 "
+        "AND principal=? COLLATE NOCASE";
+    if (db.count(policies, team) > 0) require_full_sight(caller);
 }
 
 // Refuses a name that differs from another team's only in case: policies find their team without case, so the two would
@@ -179,15 +185,13 @@ void require_team(db::Connection& db, const std::string& name) {
 }
 
 Json team_set(const Caller& caller, const Team& team) {
-    require_full_sight(caller);
     return set_team(caller.store, team, caller.person.email,
-                    [](db::Connection& db, const Team& saved) { refuse_linked(db, saved.name); });
+                    [&](db::Connection& db, const Team& saved) { require_may_change(db, caller, saved.name); });
 }
 
 Json team_change(const Caller& caller, const std::string& name, const ListChanges& members) {
-    require_full_sight(caller);
     return set_team(caller.store, {.name = name}, caller.person.email, [&](db::Connection& db, Team& team) {
-        refuse_linked(db, name);
+        require_may_change(db, caller, name);
         for (auto& row : db.query("SELECT coalesce(description,'') FROM _tavro_teams WHERE name=?", name)) {
             team.description = row.text(0);
             team.members = members_of(db, name);
@@ -200,9 +204,8 @@ Json team_change(const Caller& caller, const std::string& name, const ListChange
 
 Json team_preview(const Caller& caller, const std::string& name, const ListChanges& changes,
                   const std::vector<std::string>& rights_of_newcomers) {
-    require_full_sight(caller);
     auto db = store_reader(caller.store);
-    refuse_linked(*db, name);
+    require_may_change(*db, caller, name);
     const auto members = members_of(*db, name);
     ListChanges moves;
     for (const auto& [given, joins] : changes)
@@ -243,8 +246,8 @@ Json team_set_linked(Store& store, const Team& team, const std::optional<TeamLin
 }
 
 Json team_delete(const Caller& caller, const std::string& name) {
-    require_full_sight(caller);
-    return remove_team(caller.store, name, caller.person.email, [&](db::Connection& db) { refuse_linked(db, name); });
+    return remove_team(caller.store, name, caller.person.email,
+                       [&](db::Connection& db) { require_may_change(db, caller, name); });
 }
 
 Json team_delete_linked(Store& store, const std::string& name) {

@@ -24,9 +24,12 @@ constexpr std::size_t kMostCellsInLine = 16'384;
 
 [[noreturn]] void unreadable(const std::string& reason) { throw Error("the file is not readable as CSV: " + reason); }
 
-// The format of a text that is no table, by its beginning; empty for any other text.
+constexpr std::size_t kJudgedBytes = 1000;
+
+// The format of what is no table: text has no zero character, and the beginning tells JSON, HTML and XML. Empty for any
+// other text.
 std::string_view other_format(std::string_view text) {
-    constexpr std::size_t kJudgedBytes = 1000;
+    if (text.find('\0') != text.npos) return "in a program's own format";
     constexpr std::string_view kJsonStarts[] = {"{\"", "{}", "[{", "[\"", "[[", "[]"};
     constexpr std::string_view kMarkupStarts[] = {"<?xml", "<!doctype", "<!--", "<html"};
     const auto beginning = ascii_lower(remove_space(text.substr(0, kJudgedBytes)));
@@ -36,6 +39,15 @@ std::string_view other_format(std::string_view text) {
     const bool nests_elements = beginning.starts_with('<') && beginning.find("</") != beginning.npos &&
                                 beginning.find("><") == beginning.find('>');
     return nests_elements || std::ranges::any_of(kMarkupStarts, starts_with) ? "HTML or XML" : "";
+}
+
+void refuse_other_format(std::string_view text) {
+    const auto format = other_format(text);
+    if (format.empty()) return;
+    throw Error(
+        fmt::format("This file is {}, not CSV. Save it as CSV in the program that opens it (in Excel: File, Save As, "
+                    "CSV). Then send that file.",
+                    format));
 }
 
 char given_delimiter(std::string_view delimiter) {
@@ -452,21 +464,18 @@ std::string told_columns(const std::vector<std::string>& header) {
     return abridged(join(header, ", "), kMostCharacters);
 }
 
+void require_csv_format(const std::string& bytes) {
+    // Without a zero byte there is no zero character.
+    const bool is_judged_whole = bytes.find('\0') != bytes.npos;
+    refuse_other_format(decode_text(is_judged_whole ? bytes : bytes.substr(0, 2 * kJudgedBytes)).text);
+}
+
 CsvFile read_csv_file(std::string bytes, const CsvFormat& format, const FileWatch& watch) {
     CsvFile csv;
     // DOS programs end a text with this mark.
     if (bytes.ends_with("\n\x1A")) bytes.pop_back();
     auto decoded = decode_text(std::move(bytes), format.encoding, format.earlier_encoding);
-    if (decoded.text.find('\0') != std::string::npos)
-        unreadable(
-            "it holds zero bytes, so it is not text; export it as CSV in UTF-8, or give encoding='utf-16le' if it is in "
-            "UTF-16");
-    if (const auto other = other_format(decoded.text); !other.empty()) {
-        unreadable(
-            fmt::format("it is {}, which is no table; export it as CSV, or put its records into a table with "
-                        "`table_upsert`",
-                        other));
-    }
+    refuse_other_format(decoded.text);
     csv.text = std::move(decoded.text);
     csv.encoding = std::move(decoded.encoding);
     csv.assumed_words = std::move(decoded.assumed_words);

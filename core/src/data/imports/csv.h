@@ -105,6 +105,10 @@ std::string told_columns(const std::vector<std::string>& header);
 // may end the work by throwing.
 using FileWatch = std::function<void(std::size_t size)>;
 
+// Tells the person who sends a file that `read_csv_file` would refuse it for its format, and how to get one that it
+// reads.
+void require_csv_format(const std::string& bytes);
+
 // Refuses what is not text, what is text of another kind, a quote that is never closed, a line that no spreadsheet is
 // wide enough for, and a file without a line.
 CsvFile read_csv_file(std::string bytes, const CsvFormat& format = {}, const FileWatch& watch = {});

@@ -73,10 +73,10 @@ bool leaves_mark_open(const NumberSigns& numbers) {
 
 std::string encoding_question(const CsvFile& csv) {
     return fmt::format(
-        "windows-1252 if it gives the right words: {}. If not, another one, such as windows-1250 (Polish), windows-1251 "
-        "(Russian), gb18030 (Chinese), shift_jis (Japanese), ibm850 or macintosh (older programs); utf-8 where only some "
-        "letters are damaged",
-        abridged(csv.assumed_words, kOuterCharacters));
+        "{} if it gives the right words: {}. If not, another one, such as windows-1250 (Polish), "
+        "windows-1251 (Russian), gb18030 (Chinese), shift_jis (Japanese), ibm850 or macintosh (older programs); utf-8 where "
+        "only some letters are damaged",
+        csv.encoding, csv.assumed_words);
 }
 
 }  // namespace

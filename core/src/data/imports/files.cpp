@@ -5,9 +5,10 @@
 #include <algorithm>
 #include <chrono>
 
-#include "base/sha256_stream.h"
+#include "base/crypto.h"
 #include "base/text.h"
 #include "db/stored_times.h"
+#include "imports/csv.h"
 #include "net/http.h"
 
 namespace tavro {
@@ -95,7 +96,7 @@ Person link_owner(Store& store, std::string_view token) {
 // Nothing here depends on the content: another file may hold the same, and a refusal would confirm that.
 void require_readable(db::Connection& db, const Sight& sight, std::string_view id, std::string_view sent_by) {
     if (sight.sees_everything() || sent_by == sight.person().email) return;
-    // An earlier build noted no table for some imports.
+    // An import names no table that was dropped since, and an earlier build noted none for some.
     const auto tables = db.texts("SELECT DISTINCT coalesce(table_name,'') FROM _tavro_imports WHERE stored_file=?", id);
     const auto is_open = [&](const auto& table) { return !table.empty() && sight.sees_whole(table); };
     // What nobody has tried yet may be meant for any table.
@@ -167,7 +168,9 @@ Json upload_receive(Store& store, std::string_view token, std::string_view name,
         if (db.run("UPDATE _tavro_uploads SET used=1 WHERE token_hash=? AND used=0", token_hash(token)) == 0)
             refuse_used_link();
         // Of all files that arrive at this moment, only this one is in memory as a whole.
-        save(db, sender, file, content.whole());
+        const auto bytes = content.whole();
+        require_csv_format(bytes);
+        save(db, sender, file, bytes);
     });
     return stored(store, person, file);
 }

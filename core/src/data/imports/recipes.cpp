@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "catalog/ownership.h"
 #include "catalog/stream_tables.h"
+#include "catalog/tables.h"
 #include "db/sql.h"
 #include "imports/settings.h"
 #include "seal/seal_guard.h"
@@ -25,13 +26,14 @@ enum class RecipeSight {
     everything,
 };
 
-// A table that does not exist yet hides nothing.
+// A table that does not exist yet hides nothing, and neither does a view, which no import fills.
 RecipeSight sight_of_recipe(db::Connection& db, const Sight& sight, const Json& settings) {
     const auto& table = member(settings, "table");
     if (!table.is_string()) return RecipeSight::everything;
     const auto name = table.text();
+    if (!catalogued_table(db, name)) return RecipeSight::everything;
+    if (!sight.sees(name)) return RecipeSight::nothing;
     const auto columns = sql::table_columns(db, name);
-    if (!columns.empty() && !sight.sees(name)) return RecipeSight::nothing;
     const auto words = sql::words(json_text(settings));
     const bool names_hidden_column = std::ranges::any_of(columns, [&](const auto& column) {
         return words.contains(ascii_lower(column.name)) && !sight.sees(name, column.name);

@@ -151,6 +151,8 @@ void copy_catalogue(db::Connection& db, const ConnectorImportSteps& steps) {
     for (const auto& table : kBeforeConnectors) transfer_copy_table(db, table);
     for (const auto& connector : file_connectors(db)) steps.store_connector(db, connector);
     for (const auto& table : kAfterConnectors) transfer_copy_table(db, table);
+    // The changes of their tables have other numbers here (store/versions.h).
+    db.run("UPDATE main._tavro_matviews SET versions=NULL WHERE name IN (SELECT name FROM src._tavro_tables)");
     copy_metrics(db);
     free_tables_without_recipe(db);
     skip_imported_run_ids(db);

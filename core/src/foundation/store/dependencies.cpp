@@ -15,8 +15,6 @@ namespace {
 
 constexpr std::string_view kStoredTablePrefix = "_tavro_mv_";
 
-bool is_stored_table(std::string_view name) { return name.starts_with(kStoredTablePrefix); }
-
 // Our own tables and SQLite's, in lower case.
 bool is_catalogue(std::string_view name) {
     return (name.starts_with("_tavro_") && !is_stored_table(name)) || name.starts_with("sqlite_");
@@ -61,37 +59,20 @@ std::set<std::string> mentioned_sources(db::Connection& db, const std::string& s
     return sources;
 }
 
-void record_copied_sources(db::Connection& writer, const std::string& view, const std::set<std::string>& sources) {
-    for (const auto& source : sources) {
-        if (!is_stored_table(source) && !is_catalogue(source)) continue;
-        const auto origin = is_stored_table(source) ? source.substr(kStoredTablePrefix.size()) : source;
-        writer.run(
-            "INSERT OR IGNORE INTO _tavro_deps(object,kind,depends_on,optional) SELECT ?1,'matview',name,?2 FROM "
-            "(SELECT ?3 AS name UNION SELECT depends_on FROM _tavro_deps WHERE kind='matview' AND object=?3) "
-            "WHERE name<>?1",
-            view, kCopiedSource, origin);
-    }
-}
-
-// Records the sources that a view's SQL mentions for that view, if it is persisted, and for the persisted views on it.
-void record_mentioned_copies(db::Connection& writer, bool (*counts)(std::string_view)) {
-    for (auto& view : writer.query("SELECT name, sql FROM _tavro_matviews UNION ALL "
-                                   "SELECT name, sql FROM sqlite_master WHERE type='view'")) {
-        std::set<std::string> sources;
-        for (const auto& word : sql::words(view.view(1)))
-            if (counts(word)) sources.insert(word);
-        if (sources.empty()) continue;
-        const auto name = view.text(0);
-        if (writer.count("SELECT count(*) FROM _tavro_matviews WHERE name=?", name) > 0)
-            record_copied_sources(writer, name, sources);
-        for (const auto& dependent : dependents_of(writer, {name}))
-            if (dependent.kind == "matview") record_copied_sources(writer, dependent.name, sources);
-    }
-}
+// The persisted views whose rows may tell of the tables ?1: they came from one of these or from the catalogue, or from
+// a table that was dropped since. A new table of its name has only later changes (policy/earlier_tables.h).
+constexpr const char* kTellingViews = R"sql(
+SELECT name FROM _tavro_matviews WHERE versions IS NULL OR EXISTS (SELECT 1 FROM json_each(versions)
+    WHERE replace(lower(key),'_tavro_mv_','') IN (SELECT value FROM json_each(?1)) OR key GLOB 'sqlite_*'
+        OR (key GLOB '_tavro_*' AND key NOT GLOB '_tavro_mv_*')
+        OR (type='integer' AND value>0 AND value<=coalesce(
+            (SELECT coalesce(change_before,0) FROM _tavro_tables WHERE name=key AND kind='table'), value))))sql";
 
 }  // namespace
 
 std::string stored_table_name(std::string_view view) { return std::string(kStoredTablePrefix).append(view); }
+
+bool is_stored_table(std::string_view name) { return name.starts_with(kStoredTablePrefix); }
 
 std::set<std::pair<std::string, std::string>> columns_read(db::Connection& db, const std::string& sql) {
     std::set<std::pair<std::string, std::string>> columns;
@@ -139,13 +120,6 @@ void record_dependencies(db::Connection& writer, const Definition& definition, c
         writer.run("INSERT INTO _tavro_deps(object,kind,depends_on,optional) VALUES(?,?,?,?)", definition.name,
                    definition.kind, source, optional ? kOptionalSource : kNeededSource);
     }
-    if (definition.kind == "matview") record_copied_sources(writer, definition.name, sources);
-}
-
-void record_earlier_catalogue_copies(db::Connection& writer) {
-    // The copies of other persisted views come first, because the catalogue is then followed through them.
-    record_mentioned_copies(writer, is_stored_table);
-    record_mentioned_copies(writer, is_catalogue);
 }
 
 void record_sources_of_metrics(db::Connection& writer) {
@@ -191,8 +165,6 @@ Person with_hidden_views(db::Connection& db, const Person& person) {
     if (person.hidden.empty()) return person;
     std::set<std::string> tables;
     for (const auto& entry : person.hidden) tables.insert(ascii_lower(entry.substr(0, entry.find('.'))));
-    for (auto& row : db.query("SELECT DISTINCT depends_on FROM _tavro_deps WHERE optional=?", kCopiedSource))
-        if (is_catalogue(row.view(0))) tables.insert(row.text(0));
 
     Person widened = person;
     // A hidden entry may name a persisted view, whose rows can also be read from its own table.
@@ -201,16 +173,16 @@ Person with_hidden_views(db::Connection& db, const Person& person) {
         widened.hidden.push_back(stored_table_name(view));
         widened.hidden.push_back(view);
     };
-    // The words of the SQL are checked too, because earlier builds recorded fewer sources of persisted views, and
-    // because the views that come with a stream's table have none recorded.
-    for (auto& row :
-         db.query("SELECT name, sql FROM _tavro_matviews UNION ALL SELECT name, sql FROM main.sqlite_master "
-                  "WHERE type='view' AND name NOT IN (SELECT object FROM _tavro_deps)")) {
+    // The views that come with a stream's table have no sources recorded.
+    for (auto& row : db.query("SELECT name, sql FROM main.sqlite_master WHERE type='view' AND name NOT IN "
+                              "(SELECT object FROM _tavro_deps)")) {
         const auto words = sql::words(row.view(1));
         if (std::ranges::any_of(words, [&](const auto& word) { return tables.contains(word); })) hide(row.text(0));
     }
     for (const auto& dependent : dependents_of(db, tables))
         if (dependent.is_view()) hide(dependent.name);
+    for (const auto& view : db.texts(kTellingViews, text_list_json(std::vector(tables.begin(), tables.end()))))
+        hide(view);
     return widened;
 }
 

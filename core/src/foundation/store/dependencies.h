@@ -15,10 +15,8 @@
 // What each definition reads: the rows of `_tavro_deps`.
 namespace tavro {
 
-// The values of the column `optional`. A source is needed, or a persisted view can do without it. A copied one only
-// tells where the rows of a persisted view came from: another persisted view with its own sources, or a table of the
-// catalogue. The copy outlives those sources, and who may read it depends on them.
-inline constexpr int kNeededSource = 0, kOptionalSource = 1, kCopiedSource = 2;
+// The values of the column `optional`: a source is needed, or a persisted view can do without it.
+inline constexpr int kNeededSource = 0, kOptionalSource = 1;
 
 // A view, a check and a question may share a name; a view and a persisted view may not.
 struct Definition {
@@ -32,6 +30,7 @@ struct Definition {
 
 // The table that holds the rows of a persisted view.
 std::string stored_table_name(std::string_view view);
+bool is_stored_table(std::string_view name);
 
 // Every (table, column) that the SQL reads as SQLite resolves it, inside its views too. The column is empty where none
 // is taken, and the table may be a common table expression. Throws when the SQL does not compile.
@@ -52,10 +51,7 @@ void record_dependencies(db::Connection& writer, const Definition& definition, c
                          std::span<const std::string> optional_sources = {});
 void forget_dependencies(db::Connection& writer, const Definition& definition);
 
-// Earlier builds did not record that a persisted view copied from the catalogue. This adds those sources from the words
-// of the views' SQL, which need not compile.
-void record_earlier_catalogue_copies(db::Connection& writer);
-// Nor did they record the sources of the questions that they took over from metrics.
+// Earlier builds did not record the sources of the questions that they took over from metrics.
 void record_sources_of_metrics(db::Connection& writer);
 
 // The sources that a persisted view can do without.
@@ -65,8 +61,9 @@ std::vector<std::string> optional_sources(db::Connection& db, std::string_view v
 std::vector<Definition> dependents_of(db::Connection& db, const std::set<std::string>& tables);
 
 // The person, with the views added to their hidden entries that read something hidden from them. A persisted view holds
-// copied rows, so hiding its table is not enough. One that copied from the catalogue or the history may tell of every
-// table, and is hidden from everybody who has a hidden entry.
+// copied rows, so hiding its table is not enough. One that copied from the catalogue or the history, or from a table
+// that was dropped since (policy/earlier_tables.h), may tell of anything, and is hidden from everybody who has a hidden
+// entry.
 Person with_hidden_views(db::Connection& db, const Person& person);
 
 }  // namespace tavro

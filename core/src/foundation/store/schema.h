@@ -20,6 +20,9 @@ std::vector<std::string> update_schema(
 // yet.
 void copy_metrics(db::Connection& db);
 
+// For whoever changes the outbox otherwise than its triggers know.
+void count_outbox(db::Connection& db);
+
 // Lets everybody write the tables that only a recipe may load which does not exist: an earlier release imported tables
 // without their recipes.
 void free_tables_without_recipe(db::Connection& db);

@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstring>
+#include <map>
 
 #include "base/ascii.h"
 #include "base/crypto.h"
@@ -228,19 +229,59 @@ std::string only_digits(std::string text) {
     return text;
 }
 
-// The codes of countries in which a number begins with a 0 that falls away behind the code. Elsewhere the 0 is dialled
-// there too, as in Italy, or numbers begin with something else.
-constexpr std::string_view kCodesWithoutZero[] = {
-    "20",  "27",  "31",  "32",  "33",  "40",  "41",  "43",  "44",  "46",  "49",  "51",  "53",  "58",  "60",
-    "61",  "62",  "63",  "64",  "66",  "81",  "82",  "84",  "86",  "90",  "91",  "92",  "93",  "94",  "95",
-    "98",  "211", "212", "213", "218", "231", "232", "233", "234", "243", "249", "250", "251", "252", "254",
-    "255", "256", "260", "261", "262", "263", "264", "265", "291", "353", "355", "358", "359", "370", "373",
-    "374", "377", "380", "381", "382", "383", "385", "386", "387", "389", "421", "423", "508", "590", "591",
-    "593", "594", "595", "596", "598", "686", "850", "855", "856", "880", "886", "961", "962", "963", "964",
-    "966", "967", "970", "971", "972", "976", "977", "994", "995", "996"};
+// How people write numbers within their country: so many digits, and before them a prefix that falls away behind the
+// country's code.
+struct Numbering {
+    std::string_view prefix;
+    std::size_t least = 0, most = 0;  // both 0 where a number without the prefix may lack its area
+    std::string_view codes;
+};
 
-// The text's first number, as "+" and digits. It ends at the first word or bracket behind it, and an ending that stands
-// for another number ("12 34 56/57") is left out.
+constexpr Numbering kNumberings[] = {
+    {"1", 10, 10, "1"},
+    {"8", 10, 10, "7"},
+    {"06", 8, 9, "36"},
+    {"80", 9, 9, "375"},
+    {"", 8, 10, "39 225 229 241 242 378"},  // a 0 belongs to these
+    {"0", 7, 7, "238 239 248 269 297 501 592 673 679 960"},
+    {"0", 7, 8, "230 372 507 961"},
+    {"0", 7, 9, "354 423"},
+    {"0", 8, 8,
+     "45 47 65 216 222 223 226 227 228 232 235 236 253 257 266 268 350 356 357 370 371 373 374 382 386 389 502 503 504 "
+     "505 506 509 591 598 852 853 965 968 973 974"},
+    {"0", 8, 9, "32 51 66 213 224 258 355 377 385 387 593 855 962 963 970 971 972"},
+    {"0", 9, 9,
+     "27 33 34 40 41 48 56 61 93 94 211 212 218 221 237 240 244 249 250 251 255 256 260 261 262 351 380 420 421 590 "
+     "594 596 966 992 994 995 996 998"},
+    {"0", 9, 10, "44 81 84 92"},
+    {"0", 10, 10, "30 52 54 57 58 90 91"},
+    {"0", 10, 11, "55 86"},
+    {"0", 0, 0,
+     "20 31 43 46 49 53 60 62 63 64 82 95 98 231 233 234 243 252 254 263 264 265 291 353 358 359 381 383 508 595 686 "
+     "850 880 886 964 967 976 977"}};
+
+const Numbering* numbering_of(const std::string& code) {
+    static const auto countries = [] {
+        std::map<std::string, const Numbering*> found;
+        for (const auto& country : kNumberings)
+            for (const auto& its_code : split(country.codes, ' ')) found[its_code] = &country;
+        return found;
+    }();
+    const auto country = countries.find(code);
+    return country == countries.end() ? nullptr : country->second;
+}
+
+// The digits that follow the country's code; none where people there do not write a whole number like this.
+std::string_view behind_code(std::string_view number, const Numbering& country) {
+    const auto is_whole = [&] { return number.size() >= country.least && number.size() <= country.most; };
+    if (is_whole() && !number.starts_with('0')) return number;
+    if (!number.starts_with(country.prefix)) return {};
+    number.remove_prefix(country.prefix.size());
+    return country.most == 0 || is_whole() ? number : std::string_view();
+}
+
+// The text's first number, as digits behind a "+" if it names its country. It ends at the first word or bracket behind
+// it, and an ending that stands for another number ("12 34 56/57") is left out.
 std::string first_number(std::string_view text) {
     constexpr std::size_t kLongestCode = 5, kLongestEnding = 2;  // "00971 (0)"
     const auto signs = replace_symbols(text, "", "+,;:#&*=/(");
@@ -250,29 +291,45 @@ std::string first_number(std::string_view text) {
     auto number = replace_all(std::string_view(signs).substr(start, end - start), "(", "");
     if (const auto slash = number.rfind('/'); slash != number.npos && number.size() - slash <= kLongestEnding + 1)
         number.resize(slash);
-    return replace_all(number, "/", "");
+    number = replace_all(number, "/", "");
+    return number.starts_with("00") ? number.replace(0, 2, "+") : number;
+}
+
+// The rest of a number that names its country. It stands as it is, unless it begins with a 0 that may have to fall
+// away.
+std::string_view behind_named_code(std::string_view digits, const Numbering* country, bool has_optional_zero) {
+    const auto known = country ? behind_code(digits, *country) : std::string_view();
+    if (!known.empty()) return known;
+    const bool keeps_zero = country && country->prefix.empty() && !has_optional_zero;
+    return digits.starts_with('0') && !keeps_zero ? std::string_view() : digits;
+}
+
+// The same for a number from within a country. Some people write its code without a "+".
+std::string_view behind_given_code(std::string_view digits, const Numbering* country, std::string_view code) {
+    const auto known = country ? behind_code(digits, *country) : std::string_view();
+    if (!known.empty() || !country || !digits.starts_with(code)) return known;
+    return behind_code(digits.substr(code.size()), *country);
 }
 
 void phone_norm(Call& call) {
     const auto text = text_argument(call, 0);
     if (!text) return call.result(nullptr);
-    std::string number = first_number(*text);
-    if (number.starts_with("00")) number.replace(0, 2, "+");
-    const bool is_national = number.starts_with('0');
-    if (is_national) {
-        const auto country = only_digits(text_argument(call, 1).value_or("33"));
-        number.insert(0, "+" + country.substr(std::min(country.find_first_not_of('0'), country.size())));
+    const std::string number = first_number(*text);
+    std::string code;
+    std::string_view rest;
+    if (number.starts_with('+')) {
+        // No country's code begins with another one.
+        for (std::size_t size = 1; size <= 3 && !numbering_of(code); ++size) code = number.substr(1, size);
+        rest = behind_named_code(std::string_view(number).substr(1 + code.size()), numbering_of(code),
+                                 text->find("(0)") != text->npos);
+    } else {
+        code = only_digits(text_argument(call, 1).value_or("33"));
+        code.erase(0, code.find_first_not_of('0'));  // "0043" is "+43"
+        rest = behind_given_code(number, numbering_of(code), code);
     }
-    const auto* code =
-        std::ranges::find_if(kCodesWithoutZero, [&](std::string_view known) { return number.find(known) == 1; });
-    if (code != std::end(kCodesWithoutZero) && number.compare(1 + code->size(), 1, "0") == 0) {
-        number.erase(1 + code->size(), 1);
-    } else if (is_national || text->find("(0") != text->npos) {
-        return call.result(nullptr);
-    }
-    const auto digits = number.size() - 1;
-    if (!number.starts_with('+') || number.starts_with("+0") || digits < 8 || digits > 15) return call.result(nullptr);
-    call.result(number);
+    const auto length = code.size() + rest.size();
+    if (rest.empty() || code.starts_with('0') || length < 8 || length > 15) return call.result(nullptr);
+    call.result(fmt::format("+{}{}", code, rest));
 }
 
 // One "@", no white space, and behind the "@" a dot with something on both sides.

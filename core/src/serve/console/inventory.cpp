@@ -96,8 +96,7 @@ class Lineage {
     Lineage(db::Connection& db, Known& known, const StreamTargets& targets) {
         for (auto& row : db.query("SELECT name, kind FROM _tavro_tables"))
             if (row.view(1) == "view") views_.insert(row.text(0));
-        for (auto& row :
-             db.query("SELECT object, kind, depends_on FROM _tavro_deps WHERE optional<>?", kCopiedSource)) {
+        for (auto& row : db.query("SELECT object, kind, depends_on FROM _tavro_deps")) {
             const auto object = row.text(0), source = row.text(2);
             const auto kind = dep_node_kind(row.view(1), object);
             if (!known.contains(kind, object) || !known.contains(table_or_view(source), source)) continue;

@@ -18,6 +18,7 @@
 #include "govern/policy_pages.h"
 #include "guard/row_count.h"
 #include "health/report.h"
+#include "policy/review_tasks.h"
 #include "transforms/transforms.h"
 #include "writeback/outbox_tools.h"
 #include "writeback/status.h"
@@ -191,6 +192,8 @@ Json waiting_for_person(const Caller& caller) {
                            {"version", request.at("version")},
                            {"action", request.at("action")},
                            {"since", request.at("requested_at")}});
+    for (const auto& [name, policy] : broken_policies(*store_reader(caller.store)))
+        waiting.push_back({{"kind", "policy"}, {"name", name}, {"version", policy.version}, {"action", "mend"}});
     const auto transforms = transforms_console_list(caller);
     for (const auto& transform : transforms.at("transforms"))
         if (transform.at("state") == "requested")

@@ -104,6 +104,7 @@ Checks checks(db::Connection& db, Known& known) {
                               {"ok", result ? Json(result->ok) : Json()},
                               {"last_run", result ? result->at : Json()},
                               {"changed_since", result ? Json(result->changed_since) : Json::array()}});
+        if (result && result->behind) checks.all.back()["behind"] = *result->behind;
         if (never_ran) checks.never_ran.push_back(name);
         if (result && !result->ok && severity == "error") checks.failing.push_back(name);
     }
@@ -296,6 +297,7 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
     auto refusals = parts.read("sign-ins", Names(), failed_connection_checks);
     auto endings = parts.read("sign-ins", Names(), ending_sign_ins);
     const auto tasks = caller.person.may("govern") ? parts.read("policy reviews", none, open_review_tasks) : none;
+    const auto broken = parts.read("policies", std::map<std::string, BrokenPolicy>(), broken_policies);
     const auto unchecked = parts.read("connectors", Names(), connectors_without_auth_check);
     const Json counted =
         parts.read("tables", Json{{"tables", 0}, {"views", 0}}, [&](auto& from) { return counts(from, known); });
@@ -343,6 +345,11 @@ Report make_report(const Caller& caller, const DailyBackups& backups) {
         for (auto& sentence : *sign_ins) problems.push_back({.text = std::move(sentence), .tab = "connectors"});
     if (const auto checks = policies_being_checked(*store_reader(caller.store)))
         problems.push_back({*checks + ". Until its turn has come, a table is closed to whom a policy binds"});
+    // Why a policy is broken names tables and columns.
+    if (known.sight.sees_everything())
+        for (const auto& [name, policy] : broken)
+            problems.push_back(
+                {.text = fmt::format("the access policy '{}' is broken ({})", name, policy.reason), .tab = "policies"});
     if (!tasks.empty())
         problems.push_back({.text = fmt::format("{} access policy review task(s) open: `policy_list`", tasks.size()),
                             .tab = "policies"});

@@ -73,5 +73,13 @@ TEST_F(ConnectionChanges, ASignInIsToldOfWhenItsEndIsNear) {
     }
 }
 
+// Whoever copies a key from a web page often gets blanks around it, but a password may have some of its own.
+TEST(EnteredSecrets, KeepTheOuterBlanksOfAPassword) {
+    const auto spec = R"({"secrets":[{"name":"key"},{"name":"password"}],"auth":{"kind":"bearer","secret":"key"}})";
+    const Connector connector{"crm", 1, {"crm", *parse_json(spec)}, ""};
+    EXPECT_EQ(checked_secrets(connector, {{"key", " a "}, {"password", " b "}}),
+              (ConnectorSecrets{{"key", "a"}, {"password", " b "}}));
+}
+
 }  // namespace
 }  // namespace tavro::test

@@ -258,7 +258,9 @@ TEST_F(Import, ADamagedPageThatAStepPassesOverIsNotBlamedOnTheWorkspace) {
     const auto pass_over = [](db::Connection& db, const std::string&) {
         EXPECT_NE(error_of([&] { db.texts("SELECT v FROM src.loose"); }), "");
     };
-    EXPECT_EQ(error_of([&] { import_transfer_file(target, file, true, {[](auto&&...) {}, {}, pass_over}); }),
+    EXPECT_EQ(error_of([&] {
+                  import_transfer_file(target, file, true, {[](auto&&...) {}, {}, pass_over});
+              }),
               "import: the file is damaged: export the space again");
     EXPECT_EQ(target.rows("SELECT name FROM _tavro_tables"), "");
 }
@@ -327,6 +329,8 @@ TEST_F(Import, AConnectorInheritsNothingThatWasMeantForAnother) {
     EXPECT_EQ(target.rows("SELECT DISTINCT enabled, last_status FROM _tavro_connector_schedule"), "0,null");
     EXPECT_EQ(target.rows("SELECT DISTINCT state, dry_report FROM _tavro_writeback"), "off,null");
     EXPECT_EQ(target.rows("SELECT value FROM _tavro_watermarks"), "early");
+    EXPECT_EQ(target.rows("SELECT * FROM _tavro_stream_reads WHERE stream='items'"), "")
+        << "a run would mix the pseudonyms of two workspaces";
     EXPECT_EQ(target.rows("SELECT error FROM _tavro_outbox"), "cancelled by the import of its table");
     EXPECT_EQ(target.rows("SELECT name FROM _tavro_tables WHERE detached_at IS NOT NULL"), "archive");
 }

@@ -404,10 +404,23 @@ TEST_F(SessionsOfAHiddenSite, ServeNoConnectorWhoseAuthorDoesNotSeeItWhole) {
     EXPECT_THAT(read_own(), HasSubstr("connector 'vault' reads data that your rights"));
     EXPECT_THAT(text_or_empty(call("connector_call", {{"connector", "own"}, {"path", "/items"}})),
                 HasSubstr("does not read its site as ana@example.com"));
+    const auto status = call("connector_authenticate", {{"connector", "own"}});
+    EXPECT_EQ(status["status"], "needs_person");
+    EXPECT_THAT(text_or_empty(status["note"]), HasSubstr("does not read its site as ana@example.com"));
     session_forget(live, store, caller, "own");
     share();
     EXPECT_TRUE(secrets("own").empty());
     EXPECT_TRUE(secrets("vault").contains("session_cookies"));
+}
+
+TEST_F(SessionsOfAHiddenSite, AreThoseOfARemoteServersSiteToo) {
+    Json spec = connector_spec(provider.url(), R"({"secrets":null,"auth":{"kind":"none"}})");
+    spec.update({{"base_url", nullptr}, {"mcp_url", provider.url("/mcp")}});
+    spec["streams"][0] = stream_spec("vault");
+    ASSERT_TRUE(call("connector_define", {{"name", "remote"}, {"spec", spec}}).is_object());
+    add(bob, "own");
+    share();
+    EXPECT_TRUE(secrets("own").empty());
 }
 
 TEST_F(SessionLanes, AStopStoresTheSharesThatStillWait) {

@@ -31,29 +31,19 @@ TEST(CursorTime, AsksFromEarlierInTheFormOfTheWatermark) {
     for (const auto& [watermark, overlap, cursor] : cases) EXPECT_EQ(cursor_to_ask_from(watermark, overlap), cursor);
 }
 
-TEST(CursorTime, OverlapsWithWhatChangedWhileTheServiceWasRead) {
-    const ReadingTime reading{5min, std::chrono::sys_days(std::chrono::year(2024) / 3 / 1) + 10h + 5min};
-    const struct {
-        const char* watermark;
-        std::chrono::seconds overlap;
-    } cases[] = {
-        {"2024-03-01T10:04:00Z", 4min + 10s}, {"2024-03-01T11:04:00+01:00", 4min + 10s},
-        {"2024-03-01T09:59:00Z", 0s},         {"2024-03-01T05:04:00", 5min + 10s},
-        {"2024-02-28T10:00:00", 0s},          {"2024-03-01", 5min + 10s},
-        {"1709287260", 1min + 10s},           {"4711", 0s},
-        {"1900000000", 5min + 10s},
-    };
-    for (const auto& [watermark, overlap] : cases) EXPECT_EQ(overlap_after(watermark, reading), overlap) << watermark;
-    EXPECT_EQ(overlap_after("2024-03-01T09:59:00Z", {5min, std::nullopt}), 5min + 10s) << "our clock may be wrong";
-}
-
 TEST(CursorTime, LiesAheadWhereItIsNoTimeOfAChange) {
     const Clock::time_point now = *parse_moment("2024-03-01T10:05:00Z");
     for (const auto* ahead : {"9999-12-31", "9999-12-31T23:59:59Z", "2024-03-03T10:05:00Z", "2124-01-01 00:00:00"})
-        EXPECT_TRUE(lies_ahead(ahead, now)) << ahead;
+        EXPECT_TRUE(lies_ahead(ahead, false, now)) << ahead;
+    for (const auto* never : {"253402300799", "253402300799999", "253402300799000000", "1709460301"}) {
+        EXPECT_TRUE(lies_ahead(never, true, now)) << never;
+        EXPECT_FALSE(lies_ahead(never, false, now)) << never << " may be the number of a record";
+    }
+    for (const auto* change : {"1709287500", "1709287500123", "1709287500.25", "0"})
+        EXPECT_FALSE(lies_ahead(change, true, now)) << change;
     for (const auto* change : {"2024-03-01T10:05:00Z", "2024-03-02T10:00:00Z", "2024-03-02T09:00:00+14:00",
                                "2023-01-01", "4711", "9999", "9999-12-99", "zebra"})
-        EXPECT_FALSE(lies_ahead(change, now)) << change;
+        EXPECT_FALSE(lies_ahead(change, false, now)) << change;
 }
 
 }  // namespace

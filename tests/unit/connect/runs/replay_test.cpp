@@ -110,7 +110,7 @@ TEST_F(Replay, FindsTheNamesInACsvFileOrSaysWhatToWrite) {
     EXPECT_EQ(parse(report, "{lines_below: 1}"), first + second + "]");
     EXPECT_EQ(parse("id;name;size\\nno;text;EUR\\n", "{header_line: 2, lines_below: 2}"),
               R"([{"no":"1","text":"Ana","EUR":"5"}])");
-    EXPECT_EQ(parse("", "{lines_below: 2}", R"({"mapping":{"id":"column_1"}})"),
+    EXPECT_EQ(parse("", "{header_line: 0, lines_below: 2}", R"({"mapping":{"id":"column_1"}})"),
               R"([{"column_1":"1","column_2":"Ana","column_3":"5"}])");
     EXPECT_THAT(parse("id;name;2025\\n", "{}"), testing::AllOf(HasSubstr("ctx.csv.parse(text, {header_line: 1})"),
                                                                HasSubstr("\nline 1: id;name;2025\n")));

@@ -199,7 +199,7 @@ TEST_F(WritebackCapturing, KeepsToAnAccessPolicy) {
     policies_of_teams({R"j({"tables":{"items":{"rows":"id IN (SELECT id FROM main.items WHERE size=1)",
                             "columns":{"id":"allow","size":"allow"}}}})j"});
     for (const auto& answer : {upsert(R"([{"id":"a","size":2}])"), sql("UPDATE items SET size=2")})
-        EXPECT_THAT(answer.dump(), HasSubstr("'items' decides what your access policy shows you"));
+        EXPECT_THAT(answer.dump(), HasSubstr("'items' decides who sees what is kept from you"));
 }
 
 TEST_F(WritebackCapturing, DoesNotConfirmAGuessOfAMaskedValue) {

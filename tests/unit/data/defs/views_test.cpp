@@ -10,7 +10,10 @@
 
 #include "base/cancel.h"
 #include "base/text.h"
+#include "catalog/history.h"
+#include "defs/checks.h"
 #include "defs/drops.h"
+#include "defs/question_runs.h"
 #include "guard/read.h"
 #include "store/unread_tables.h"
 #include "support/eventually.h"
@@ -92,6 +95,49 @@ TEST_F(Views, ChangeBetweenPlainAndPersisted) {
                   view_refresh({shop, ana}, "big");
               }),
               "'big' is not a persisted view (define it with materialize=true)");
+}
+
+TEST_F(Views, WhoeverGoesByAPersistedViewLearnsThatItIsBehindItsTables) {
+    with_writer(shop, "ana", [](db::Connection& db) { create_history_triggers(db, "orders"); });
+    define("kept", "SELECT * FROM orders", true);
+    define("twice", "SELECT 2*amount AS amount FROM kept", true);
+    question_define({shop, ana},
+                    {.name = "sum", .base = "SELECT * FROM kept", .measures = {{"sum", "sum(amount)"}}, .params = {}});
+    question_define({shop, ana},
+                    {.name = "least", .base = "SELECT :least AS value FROM kept", .params = {{"least", 1}}});
+    check_define({shop, ana}, {.name = "cheap", .sql = "SELECT * FROM twice WHERE amount<1"});
+    // What a query, a question, a series and a check say, each of it once.
+    const auto said = [&] {
+        const Json answers[] = {
+            sql_guard_read({shop, ana}, "SELECT count(*) FROM kept", Json::array(), 1),
+            question_run({shop, ana}, {.name = "sum"}),
+            question_run({shop, ana}, {.name = "least", .each = {{"least", {1, 2}}}}),
+            check_run({shop, ana}, {})["checks"][0],
+        };
+        std::set<std::string> sentences;
+        for (const auto& answer : answers) sentences.insert(answer.value("behind", "nothing"));
+        return join(std::vector(sentences.begin(), sentences.end()), "|");
+    };
+    const auto behind = [](const std::string& views) {
+        return fmt::format(
+            "these persisted views were computed before their tables changed: {}. `view_refresh` computes "
+            "one anew",
+            views);
+    };
+    EXPECT_EQ(said(), "nothing");
+    shop.execute("INSERT INTO customers(name) VALUES('Dan')");
+    EXPECT_EQ(said(), "nothing") << "they do not read that table";
+    shop.execute("INSERT INTO orders(amount) VALUES(195)");
+    EXPECT_EQ(said(), behind("kept") + "|" + behind("twice"));
+    view_refresh({shop, ana}, "twice");
+    EXPECT_EQ(said(), behind("kept") + "|" + behind("twice")) << "it has copied the old rows again";
+    view_refresh({shop, ana}, "kept");
+    EXPECT_EQ(said(), "nothing|" + behind("twice"));
+    view_refresh({shop, ana}, "twice");
+    EXPECT_EQ(said(), "nothing");
+    shop.execute("DELETE FROM orders WHERE amount=195");
+    shop.bind_by_policy(ana);
+    EXPECT_EQ(said(), "nothing") << "computed anew for whoever is bound";
 }
 
 TEST_F(Views, APersistedViewAnswersLikeThePlainOne) {
@@ -343,10 +389,9 @@ TEST_F(LargeViews, NeitherReadThemselvesNorForgetTheEarlierView) {
 TEST_F(Views, DropsTakeABackupAndNameWhatFails) {
     define("big", "SELECT * FROM orders", true);
     define("bigger", "SELECT * FROM Big");
-    shop.execute(
-        "INSERT INTO _tavro_questions(name,base) VALUES('big','SELECT 1 FROM BIG'),('other','SELECT big_one FROM "
-        "orders');"
-        "INSERT INTO _tavro_checks(name,sql) VALUES('sound','SELECT * FROM big')");
+    question_define({shop, ana}, {.name = "big", .base = "SELECT count(*) AS value FROM BIG"});
+    question_define({shop, ana}, {.name = "other", .base = "SELECT 'big' AS value FROM orders"});
+    check_define({shop, ana}, {.name = "sound", .sql = "SELECT * FROM bigger"});
     const auto answer = view_drop({shop, ana}, "big");
     EXPECT_EQ(json_text(answer["now_failing"]), R"(["question:big","check:sound","view:bigger"])");
     const auto backup = shop.folder.path() / "backups" / "default" / answer["backup"].get<std::string>();
@@ -357,7 +402,7 @@ TEST_F(Views, DropsTakeABackupAndNameWhatFails) {
     EXPECT_EQ(
         shop.json_rows("SELECT name FROM sqlite_master WHERE name IN ('big','_tavro_mv_big') UNION "
                        "SELECT name FROM _tavro_matviews UNION SELECT name FROM _tavro_tables WHERE name='big' UNION "
-                       "SELECT object FROM _tavro_deps WHERE object='big'"),
+                       "SELECT object FROM _tavro_deps WHERE object='big' AND kind<>'question'"),
         "[]");
 }
 

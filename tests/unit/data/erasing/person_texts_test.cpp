@@ -49,6 +49,13 @@ TEST(PersonTexts, AreFoundInFilesOfAnyEncoding) {
                     .are_in_bytes("id;kto\r\n1;\xa3ukasz \xaf"
                                   "ak\r\n"));
     EXPECT_TRUE(PersonTexts(std::span(&greek, 1)).are_in_bytes("1;\xc3\xe9\xfe\xf1\xe3\xef\xf2\r\n"));
+    // In GB 18030, behind a word without a blank.
+    const std::string address = "ana@example.com";
+    EXPECT_TRUE(PersonTexts(std::span(&address, 1))
+                    .are_in_bytes("\xc1\xaa\xcf\xb5"
+                                  "Ana@example.com"));
+    EXPECT_TRUE(person.are_in_bytes("JOS\x90\tMU\xa5OZ\r\n")) << "in capitals, as DOS writes them";
+    EXPECT_FALSE(person.are_in_bytes("Jos\xe9 Mu\xf1ozo\r\n"));
 }
 
 TEST(PersonTexts, AreFoundWhereARecordWasCut) {

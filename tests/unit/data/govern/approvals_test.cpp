@@ -14,7 +14,7 @@ using testing::HasSubstr;
 
 constexpr std::string_view kIds = R"({"tables": {"people": {"columns": {"id": "allow"}}}})";
 constexpr std::string_view kNames = R"({"tables": {"people": {"columns": {"name": "allow"}}}})";
-const std::string kSpent = "no request is waiting for this policy (or its link was already used)";
+const std::string kSpent = "no request is waiting for this policy: it was decided on, or the agent has gone on with it";
 const std::string kWrongLink = "this approval link is not valid (wrong version or token, or already used)";
 
 struct Approvals : testing::Test {

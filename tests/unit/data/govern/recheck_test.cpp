@@ -64,6 +64,16 @@ TEST_F(Recheck, TellsWhatCameAfterATeamPolicy) {
     EXPECT_TRUE(tasks().empty());
 }
 
+TEST_F(Recheck, NamesEveryTableThatIsGone) {
+    space.activate(
+        "sales", "Sales",
+        R"({"tables": {"badges": {"columns": {"id": "allow"}}, "salaries": {"columns": {"amount": "allow"}}}})");
+    change("DROP TABLE salaries");
+    change("DROP TABLE badges");
+    EXPECT_EQ(policy()["broken_reason"],
+              "badges: the table 'badges' no longer exists; salaries: the table 'salaries' no longer exists");
+}
+
 TEST_F(Recheck, TellsWhatAClientSeesUnmasked) {
     space.activate("chat", "chat", R"({"tables": {"people": {"columns": {"salary": "hide"}}, "salaries": "hide"}})");
     change(

@@ -192,6 +192,7 @@ TEST(TeamsUnderAPolicy, AreChangedOnlyByThoseWhoSeeEverything) {
     test::PolicySpace space;
     space.join_team("Sales", "ana@example.com");
     space.policy("sales", "team", "Sales", R"({"tables": {"badges": {"columns": {"id": "allow"}}}})");
+    space.execute("INSERT INTO _tavro_policies(name,kind,principal) VALUES('draft','team','support')");
     const Person ana = test::full_person(),
                  bo = {.email = "bo@example.com", .hidden = {"salaries"}, .rights = ana.rights};
     // Ana would leave the first team, and join the second.
@@ -209,6 +210,9 @@ TEST(TeamsUnderAPolicy, AreChangedOnlyByThoseWhoSeeEverything) {
             for (const auto& [name, way] : ways)
                 EXPECT_THAT(error_of(way), HasSubstr("something is kept from you")) << person.email << name << team;
         }
+        EXPECT_EQ(team_set(caller, {"Without a policy", "", {"ana@example.com"}}).size(), 2U);
+        EXPECT_EQ(team_preview(caller, "Without a policy", {{"bo@example.com", true}}, {})["sights"].size(), 0U);
+        EXPECT_EQ(team_delete(caller, "Without a policy")["removed"], 1);
     }
     const auto refusal = HasSubstr("the policy 'sales' binds the team 'sales'");
     EXPECT_THAT(error_of([&] { team_delete(Caller::unbound(space, ana), "sales"); }), refusal);

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "imports/file_profile.h"
 #include "support/computing_time.h"
+#include "support/space.h"
 
 namespace tavro {
 namespace {
@@ -28,7 +29,13 @@ std::string read(std::string bytes, std::string_view delimiter = {}) {
 }
 
 TEST(Csv, ReadsRecords) {
-    const std::pair<std::string, const char*> cases[] = {
+    const auto in_format = [](std::string_view format) {
+        return fmt::format(
+            "This file is {}, not CSV. Save it as CSV in the program that opens it (in Excel: File, Save "
+            "As, CSV). Then send that file.",
+            format);
+    };
+    const std::pair<std::string, std::string> cases[] = {
         {"\xEF\xBB\xBF id , name\n1, Ana \n", R"([["id","name"],["1"," Ana "]])"},
         {"a,b\r\n1\r\r\n\n2,3, ", R"([["a","b"],["1"],["2","3"," "]])"},
         {"a,b\n , \n\"\",\n1,\n", R"([["a","b"],["1",""]])"},
@@ -38,21 +45,38 @@ TEST(Csv, ReadsRecords) {
         {"a\n", R"([["a"]])"},
         {"", "the file has no line"},
         {"\r\n\n", "the file has no line"},
-        {std::string("PK\3\4\x14\0\0\0\x08\0,", 11),
-         "the file is not readable as CSV: it holds zero bytes, so it is not text; export it as CSV in UTF-8, or "
-         "give encoding='utf-16le' if it is in UTF-16"},
-        {"[\n  {\"id\": 1, \"tags\": [\"a\", \"b\"]}\n]",
-         "the file is not readable as CSV: it is JSON, which is no table; export it as CSV, or put its records into a "
-         "table with `table_upsert`"},
-        {"<table><tr><td>a</td><td>b</td></tr></table>",
-         "the file is not readable as CSV: it is HTML or XML, which is no table; export it as CSV, or put its records "
-         "into a table with `table_upsert`"},
+        {std::string("PK\3\4\x14\0\0\0\x08\0,", 11), in_format("in a program's own format")},
+        {"[\n  {\"id\": 1, \"tags\": [\"a\", \"b\"]}\n]", in_format("JSON")},
+        {"<table><tr><td>a</td><td>b</td></tr></table>", in_format("HTML or XML")},
         {"[Date],{Sum}\n1,2", R"([["[Date]","{Sum}"],["1","2"]])"},
         {"a,b\n1,2\n\x1A", R"([["a","b"],["1","2"]])"},
         {"<DATE>\t<OPEN>\n1\t2", R"([["<DATE>","<OPEN>"],["1","2"]])"},
         {"<b>Date</b>,Sum\n1,2", R"([["<b>Date</b>","Sum"],["1","2"]])"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(read(text), expected) << text;
+}
+
+// An upload takes what an import can read, and nothing else.
+TEST(Csv, RefusesAFileForItsFormatBeforeItIsStored) {
+    const auto in_utf16 = [](std::string text) {
+        for (std::size_t at = 1; at <= text.size(); at += 2) text.insert(at, 1, '\0');
+        return text;
+    };
+    const std::string lines(5000, '\n'), workbook("PK\3\4\x14\0\0\0\x08\0,", 11);
+    const std::pair<std::string, bool> cases[] = {
+        {"a,b\n1,2\n", true},
+        {"caf\xE9;b\n1;2\n", true},
+        {in_utf16("a;b\n1;2\n"), false},
+        {"\xFF\xFE" + in_utf16("a;b\n1;2\n"), true},
+        {workbook, false},
+        {"a,b\n" + lines + "1,2" + workbook, false},
+        {"\xFF\xFE" + in_utf16("[{\"a\": 1}]"), false},
+        {"<html><table><tr><td>a</td></tr></table>", false},
+    };
+    for (const auto& [bytes, fits] : cases) {
+        EXPECT_EQ(test::error_of([&] { require_csv_format(bytes); }).empty(), fits) << bytes.substr(0, 40);
+        EXPECT_EQ(read(bytes).starts_with("["), fits) << bytes.substr(0, 40);
+    }
 }
 
 TEST(Csv, ReadsBytesThatAreNotUtf8AsWindows1252) {

@@ -111,17 +111,17 @@ TEST_F(Dependencies, HiddenTablesHideTheViewsThatCopyThem) {
     record({"matview", "master"}, "SELECT * FROM orders");
     record({"question", "people"}, "SELECT * FROM orders");
     space.execute(
-        "INSERT INTO _tavro_matviews(name,sql) VALUES('by_word','SELECT * FROM Orders'),('other','SELECT 1')");
+        "INSERT INTO _tavro_matviews(name,sql,versions) VALUES('master','','{\"orders\":1}'),"
+        "('copy','','{\"orders\":0}'),('log','','{\"_tavro_history\":null}'),('other','','{}')");
     auto db = store_reader(space.store);
     EXPECT_TRUE(with_hidden_views(*db, test::person({"read"})).hidden.empty());
     for (const char* entry : {"orders", "orders.amount", "ORDERS"}) {
         const auto hidden = with_hidden_views(*db, test::person({"read"}, {entry})).hidden;
-        EXPECT_THAT(hidden, IsSupersetOf({"master", "_tavro_mv_master", "by_word", "_tavro_mv_by_word"})) << entry;
+        EXPECT_THAT(hidden, IsSupersetOf({"master", "_tavro_mv_master", "copy", "_tavro_mv_copy", "log"})) << entry;
         EXPECT_THAT(hidden, Not(testing::Contains("people")));
         EXPECT_THAT(hidden, Not(testing::Contains("other")));
     }
-    EXPECT_THAT(with_hidden_views(*db, test::person({"read"}, {"other"})).hidden,
-                ElementsAre("other", "_tavro_mv_other"));
+    EXPECT_THAT(with_hidden_views(*db, test::person({"read"}, {"other"})).hidden, Not(testing::Contains("copy")));
 }
 
 }  // namespace

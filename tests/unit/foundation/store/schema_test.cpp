@@ -65,8 +65,8 @@ TEST(Schema, AFileOfEachReleaseBecomesLikeANewOne) {
         space.execute("DROP VIEW broken");
         EXPECT_EQ(schema_of(space), schema);
         EXPECT_EQ(space.rows("SELECT summary FROM _tavro_audit"), "kept");
-        EXPECT_EQ(space.rows("SELECT * FROM _tavro_deps ORDER BY object"),
-                  "changes,matview,_tavro_history,2 revenue,matview,orders,1");
+        EXPECT_EQ(space.rows("SELECT * FROM _tavro_deps ORDER BY object"), "revenue,matview,orders,1");
+        EXPECT_EQ(space.rows("SELECT versions FROM _tavro_matviews"), R"({"_tavro_history":null})");
         EXPECT_EQ(space.rows("SELECT name, broken FROM _tavro_policies ORDER BY name"), "closed,2 partly,1");
         EXPECT_EQ(space.rows("SELECT row_key FROM _tavro_meaning_dirty"), knows_speakers ? "" : "1");
         EXPECT_EQ(space.rows("SELECT table_name, status, entries FROM _tavro_outbox_totals"), "deals,queued,2");
@@ -88,15 +88,26 @@ TEST(Schema, RecordsOfEarlierBuildsCountAsThoseOfEarlierTables) {
                 (12,'first','2026-01-01 00:00:00'), (13,'anew','2026-01-02 00:00:01');
             INSERT INTO _tavro_outbox(id,table_name,op,row_key,payload,idempotency_key) VALUES
                 (31,'anew','update','','{}','a'), (32,'first','update','','{}','b');
-            INSERT INTO _tavro_connector_runs(id,connector,stream) VALUES(21,'crm','s');)sql");
+            INSERT INTO _tavro_connector_runs(id,connector,stream) VALUES(21,'crm','s');
+            INSERT INTO _tavro_imports(id,table_name,at) VALUES
+                (41,'anew','2026-01-01 00:00:00'), (42,'anew','2026-01-02 00:00:00');
+            INSERT INTO _tavro_matviews(name,sql,refreshed_at)
+                VALUES('old','SELECT * FROM anew JOIN first','2026-01-01 12:00:00');
+            INSERT INTO _tavro_questions(name,base) VALUES('sum','SELECT count(*) AS value FROM _tavro_mv_old');
+            CREATE TABLE _tavro_mv_old(a);
+            INSERT INTO _tavro_metric_points(metric) VALUES('sum'), ('gone');)sql");
     }
     Store store(folder.path(), "a", kMasterKey);
     const Workspace space(store);
-    EXPECT_EQ(space.rows("SELECT stored_file FROM _tavro_imports"), "1");
+    EXPECT_EQ(space.rows("SELECT stored_file FROM _tavro_imports WHERE id<41"), "1");
     EXPECT_EQ(space.rows("SELECT change_before, entry_before FROM _tavro_tables WHERE name IN ('anew','first') "
                          "ORDER BY name"),
               "12,32 null,32");
     EXPECT_EQ(space.rows("SELECT table_name FROM _tavro_connector_runs WHERE id>20"), "null");
+    EXPECT_EQ(space.rows("SELECT id FROM _tavro_imports WHERE table_name='anew'"), "42");
+    EXPECT_EQ(space.rows("SELECT versions FROM _tavro_matviews WHERE name='old'"), R"({"anew":11,"first":12})");
+    EXPECT_EQ(space.rows("SELECT versions FROM _tavro_metric_points"),
+              R"({"_tavro_mv_old":null,"anew":13,"first":12} null)");
 }
 
 void flip_a_byte(const std::filesystem::path& file, std::int64_t page) {

@@ -36,7 +36,8 @@ TEST(Encodings, AreToldOrAssumedByOneRule) {
         {"CAF\xC9\x99", "latin-1", "", "CAFÉ™", "latin-1", ""},
         {"caf\xE9, Müller", "utf-8", "", "café, Müller", "utf-8", ""},
         {"GDA\xD1SK", "cp1250", "", "GDAŃSK", "cp1250", ""},
-        {"GDA\xD1SK", "", "windows-1250", "GDAŃSK", "windows-1250", ""},
+        {"GDA\xD1SK", "", "windows-1250", "GDAŃSK", "windows-1250", "GDAŃSK"},
+        {encoded("上海市,上海", "gb18030"), "", "gb18030", "上海市,上海", "gb18030", "上海市"},
         {"SP\xD3\xA3KA", "windows-1250", "", "SPÓŁKA", "windows-1250", ""},
         {"STRAßE", "", "windows-1250", "STRAßE", "utf-8", ""},
         {"\xEF\xBB\xBFŁódź", "windows-1250", "", "Łódź", "utf-8", ""},
@@ -52,6 +53,7 @@ TEST(Encodings, AreToldOrAssumedByOneRule) {
     }
     // The ü of DOS and the è of a Macintosh mean nothing in Windows-1252.
     for (const char* bytes : {"M\x81ller", "cr\x8Fme"}) EXPECT_TRUE(decode_text(bytes).is_open);
+    EXPECT_TRUE(decode_text("caf\xE9\n", "", "gb18030").is_open);
     EXPECT_EQ(decode_text(std::string("a;b\n1;\0\n", 8)).text, std::string("a;b\n1;\0\n", 8));
     EXPECT_THROW(decode_text("GDA\xD1SK", "polish"), Error);
 }

@@ -5,18 +5,22 @@
 #include "base/text.h"
 #include "drawn_calls.h"
 
-// Two workspaces differ only in what a caller may not see. Whatever the caller does, the same calls must be answered
-// alike in both. By hand, this plays 200 rounds from the seed 1000 on, and prints for each round that fails the calls
-// which show the difference. A third word limits them to the tools and routes whose names hold it:
+// Two workspaces differ only in what a caller may not see. Whatever the caller does while the owner goes on working,
+// the same calls must be answered alike in both, and change nothing of what is hidden. By hand, this plays 200 rounds
+// from the seed 1000 on, and prints for each round that fails the calls which show the difference. A third word limits
+// the caller to the tools and routes whose names hold it:
 //
 //   TAVRO_ALIKE="1000 200" build/unit_tests --gtest_filter='Alike*'
 namespace tavro::test {
 namespace {
 
+// Between the answers to a call, or between what is out of the caller's reach before it and after it.
 struct Difference {
     std::size_t call;  // the last one
     std::string first, second;
 };
+
+std::string told(const Call& call) { return fmt::format("  {} {}\n", call.target, json_text(call.arguments)); }
 
 class Alike : public testing::TestWithParam<Bound> {
   protected:
@@ -25,9 +29,18 @@ class Alike : public testing::TestWithParam<Bound> {
 
     std::optional<Difference> compare(const std::vector<Call>& calls) const {
         WorkspaceCopy first(first_), second(second_);
+        auto before = first.out_of_reach() + second.out_of_reach();
         for (std::size_t i = 0; i < calls.size(); ++i) {
             auto one = first.answer(calls[i]), other = second.answer(calls[i]);
+            auto after = first.out_of_reach() + second.out_of_reach();
+            if (calls[i].target == kByOwner) {
+                // The caller may have dropped what the owner wants to change.
+                EXPECT_TRUE(one.empty() || WorkspaceCopy(first_).answer(calls[i]).empty()) << one << told(calls[i]);
+                before = std::move(after);
+                continue;
+            }
             if (one != other) return Difference{i, std::move(one), std::move(other)};
+            if (before != after) return Difference{i, std::move(before), std::move(after)};
         }
         return std::nullopt;
     }
@@ -56,8 +69,6 @@ std::string around_difference(const std::string& text, const std::string& other)
     return text.substr(std::max<std::ptrdiff_t>(start - 200, 0), 500);
 }
 
-std::string told(const Call& call) { return fmt::format("  {} {}\n", call.target, json_text(call.arguments)); }
-
 TEST_P(Alike, WhatIsHiddenChangesNoAnswer) {
     const auto given = split(env("TAVRO_ALIKE").value_or("1 1"), ' ');
     const auto seed = parse_integer(given.at(0)).value(), rounds = parse_integer(given.at(1)).value();
@@ -67,7 +78,9 @@ TEST_P(Alike, WhatIsHiddenChangesNoAnswer) {
         if (GetParam() == Bound::by_client_policy)
             std::erase_if(calls, [](const Call& call) { return call.target.find(' ') != std::string::npos; });
         if (given.size() > 2)
-            std::erase_if(calls, [&](const Call& call) { return call.target.find(given[2]) == std::string::npos; });
+            std::erase_if(calls, [&](const Call& call) {
+                return call.target != kByOwner && call.target.find(given[2]) == std::string::npos;
+            });
         const auto found = compare(calls);
         if (!found) continue;
         calls.resize(found->call + 1);

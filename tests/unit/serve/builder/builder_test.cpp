@@ -364,7 +364,7 @@ TEST_F(Builder, ACheckRefusesAStreamThatReadsOneByOne) {
 }
 
 // A trial ends after two calls, often before the first record.
-TEST_F(Builder, ACheckTellsSingleRequestsFromALookUp) {
+TEST_F(Builder, ACheckCountsTheRecordsOfACall) {
     reach_build();
     define(stream("deals"));
     report_built("deals");
@@ -374,15 +374,12 @@ TEST_F(Builder, ACheckTellsSingleRequestsFromALookUp) {
              {"stream", stream("deals", json_text({{"code", "function run(ctx) {" + code + "}"}}))}});
         return act({{"op", "run"}, {"stream", "deals"}})["result"]["result"]["efficiency"]["verdict"];
     };
-    const std::string pages =
-        "const all = []; for (let page = 1; ; page++) { const list = ctx.http.get('/d', {page}).json; "
-        "if (!list.length) return all; all.push(...list) }";
-    for (const char* one : {"'/d/' + id", "'/d', {id}"})
-        EXPECT_EQ(verdict(fmt::format("const all = []; ctx.http.get('/ids'); for (const id of ['a-1', 'b-2', 'c-3']) "
-                                      "all.push(ctx.http.get({}).json[0]); return all",
-                                      one)),
-                  "unit");
-    EXPECT_EQ(verdict("ctx.http.get('/me');" + pages), "n/a");
+    const auto pages = [](const std::string& take) {
+        return "const all = []; for (let page = 1; page < 40; page++) { const list = ctx.http.get('/d', {page}).json; " +
+               take + " } return all";
+    };
+    EXPECT_EQ(verdict(pages("ctx.emit(list)")), "unit");
+    EXPECT_EQ(verdict(pages("all.push(...list)")), "n/a");
     EXPECT_EQ(report("verify", R"({"status":"partial"})")["status"], "done");
 }
 
@@ -532,7 +529,6 @@ TEST_F(Builder, ASecondBuilderChangesTheConnectorOfTheFirst) {
 
     caller = "bob@example.com";
     id = bobs;
-    EXPECT_THAT(text_or_empty(define(stream("leads"))["message"]), StartsWith("Somebody else has created"));
     EXPECT_THAT(text_or_empty(define(stream("leads"))), StartsWith("the connector 'crm' exists: add or replace one"));
     EXPECT_EQ(stored("SELECT max(version) FROM _tavro_connectors WHERE name='crm'"), version);
     ASSERT_TRUE(act({{"op", "stream_set"}, {"stream", stream("leads")}}).is_object());

@@ -119,11 +119,15 @@ TEST(WorkspaceHealth, SaysHowOldTheResultsOfChecksAre) {
               *store_reader(space)->find<std::string>("SELECT max(at) FROM _tavro_check_results"));
     EXPECT_EQ(changed(), "[[],[],[]]");
     space.execute("INSERT INTO refunds(a) VALUES(-1); INSERT INTO cities(a) VALUES(-1)");
-    EXPECT_EQ(changed(), R"([["refunds"],[],["refunds"]])") << "the rows of a persisted view stay as they are";
+    EXPECT_EQ(changed(), R"([["refunds"],["cities"],["refunds"]])");
+    EXPECT_THAT(json_text(report()["checks"][1]["behind"]), testing::HasSubstr("before their tables changed: kept."));
+    EXPECT_FALSE(report()["checks"][0].contains("behind"));
     EXPECT_EQ(report()["ok"], true) << "no workspace at work would ever be well";
-    EXPECT_EQ(changed(person({"read"}, {"refunds.b"})), "[[],[]]") << "the change may be one of the hidden column";
+    EXPECT_EQ(changed(person({"read"}, {"refunds.b"})), R"([["cities"],[]])")
+        << "the change may be one of the hidden column";
     view_refresh(ana, "kept");
-    EXPECT_EQ(changed(), R"([["refunds"],["kept"],["refunds"]])");
+    EXPECT_EQ(changed(), R"([["refunds"],["cities"],["refunds"]])");
+    EXPECT_FALSE(report()["checks"][1].contains("behind"));
 
     check_run(ana, {});
     EXPECT_EQ(report()["problems"], Json({"checks failing: any"}));

@@ -72,6 +72,24 @@ TEST_F(BorrowedSight, TheResultOfACheckOnAHiddenColumnStaysHidden) {
     EXPECT_THAT(ana("workspace_health", "{}"), HasSubstr(R"("checks_failing":["honest"])"));
 }
 
+TEST_F(BorrowedSight, ACheckThatOnlyAPolicyLetsCompileCountsForNobodyElse) {
+    show_north();
+    ana("check_define", R"({"name":"own","sql":"SELECT 1 FROM people WHERE id=2 AND tavro_person_email()<>'' "})");
+    EXPECT_THAT(ana("check_run", "{}"), HasSubstr(R"("ok":true)"));
+    EXPECT_THAT(told_to("boss@example.com", "workspace_health", "{}"), HasSubstr(R"("ok":null)"));
+}
+
+TEST_F(BorrowedSight, ABrokenViewNamesNoColumnThatItsHiddenTableHasLost) {
+    boss("view_define", R"({"name":"copy","sql":"SELECT id, pay FROM vault"})");
+    boss("import_recipe_save", R"({"name":"monthly","table":"copy","key_columns":["id"]})");
+    boss("table_drop", R"({"table":"vault"})");
+    boss("table_define", R"({"name":"vault","columns":[{"name":"other"}]})");
+    hide({"vault"});
+    EXPECT_THAT(ana("table_upsert", R"({"table":"copy","key_columns":["id"],"rows":[{"id":"1"}]})"),
+                StartsWith("table 'copy' unknown"));
+    EXPECT_THAT(ana("import_list", "{}"), StartsWith("{"));
+}
+
 TEST_F(BorrowedSight, TheErrorOfANewViewNamesNoHiddenColumn) {
     policy("p", "client", "unknown", R"({"tables":{"people":{"columns":{"pay":"hide"}}}})");
     EXPECT_THAT(ana("view_define", R"({"name":"mine","sql":"SELECT pay FROM people, (SELECT 1 AS pay) "})"),
@@ -103,7 +121,7 @@ TEST_F(BorrowedSight, AMemberChangesNoTableThatTheirPolicyReads) {
     boss("table_define", R"({"name":"north_keys","primary_key":["id"],"columns":[{"name":"id"},{"name":"team"}]})");
     boss("table_define", R"({"name":"team","primary_key":["id"],"columns":[{"name":"id"}]})");
     const std::string refusal =
-        "refused: 'north_keys' decides what your access policy shows you: somebody else writes it";
+        "refused: 'north_keys' decides who sees what is kept from you: somebody who sees that writes it";
     const auto connector = R"({"name":"mine","spec":{"base_url":"https://203.0.113.7","streams":[{"name":"keys",
         "target_table":"north_keys","key_columns":["id"],"mapping":{"id":"id"},"code":"function run(ctx) {}"}]}})";
     for (const auto& [scope, rule] : std::vector<std::pair<std::string, std::string>>{
@@ -130,6 +148,34 @@ TEST_F(BorrowedSight, AMemberChangesNoTableThatTheirPolicyReads) {
     EXPECT_EQ(ana("table_define", R"({"name":"north_keys","columns":[{"name":"key"}]})"), refusal);
     EXPECT_EQ(ana("view_define", R"({"name":"north_keys","sql":"SELECT 0 AS id"})"), refusal);
     EXPECT_EQ(ana("connector_define", connector), refusal);
+}
+
+TEST_F(BorrowedSight, NobodyDecidesWhoSeesATableThatTheyDoNotSeeWhole) {
+    boss("table_define", R"({"name":"assigned","primary_key":["id"],"columns":[{"name":"id"}]})");
+    const auto connector = R"({"name":"mine","spec":{"base_url":"https://203.0.113.7","streams":[{"name":"s",
+        "target_table":"filled","key_columns":["id"],"mapping":{"id":"id"},"code":"function run(ctx) {}"}]}})";
+    const auto run = [&](const char* dry) {
+        return told_to("boss@example.com", "connector_run",
+                       fmt::format(R"({{"connector":"mine","stream":"s","dry_run":{}}})", dry));
+    };
+    hide({"vault.pay"});
+    EXPECT_THAT(ana("connector_define", connector), StartsWith("{"));
+    EXPECT_THAT(run("true"), StartsWith("{"));
+    // Ana is in no team that this binds.
+    policy("s", "team", "South", R"j({"tables":{"vault":{"columns":{"pay":"allow"},
+        "rows":"id IN (SELECT id FROM main.assigned) OR id IN (SELECT id FROM main.filled)"}}})j");
+
+    const auto write = R"({"table":"assigned","key_columns":["id"],"rows":[{"id":"2"}]})";
+    const auto refusal = HasSubstr("decides who sees what is kept from you: somebody who sees that writes it");
+    EXPECT_THAT(ana("table_upsert", write), refusal);
+    EXPECT_THAT(ana("table_drop", R"({"table":"assigned"})"), refusal);
+    EXPECT_THAT(run("false"), refusal) << "her code would decide, whoever runs it";
+    hide({"people.pay"});
+    EXPECT_THAT(ana("table_upsert", write), StartsWith("{")) << "she sees all of the vault";
+    EXPECT_THAT(run("false"), StartsWith("{"));
+    hide({});
+    policy("p", "team", "North", R"({"tables":{"assigned":{"columns":{"id":"allow"}}}})");
+    EXPECT_THAT(ana("sql_execute", R"({"sql":"INSERT INTO assigned(id) VALUES('3') "})"), refusal);
 }
 
 TEST_F(BorrowedSight, CopiesOfTheCatalogueAndOfHiddenCopiesAreHidden) {
@@ -164,7 +210,7 @@ TEST_F(BorrowedSight, WhatAnEarlierBuildCopiedOrImportedIsHiddenToo) {
     boss("import_run", R"({"file":"pay.csv","table":"vault","key_columns":["id"],"dry_run":false})");
     with_writer(store, "system", [](db::Connection& db) {
         db.batch(
-            "DELETE FROM _tavro_deps WHERE depends_on='_tavro_history' OR object='third';"
+            "UPDATE _tavro_matviews SET versions=NULL; UPDATE _tavro_form_steps SET taken_at=NULL WHERE number=44;"
             "ALTER TABLE _tavro_imports DROP COLUMN table_name; DELETE FROM _tavro_form_steps WHERE number=6");
     });
     update_schema(WriterLock(store, "system").db());

@@ -3,8 +3,15 @@
 
 #include <gmock/gmock.h>
 
+#include "catalog/tables.h"
 #include "connections/schedules.h"
+#include "defs/drops.h"
+#include "defs/views.h"
+#include "guard/read.h"
 #include "health/report.h"
+#include "imports/file_profile.h"
+#include "imports/files.h"
+#include "imports/import_run.h"
 #include "support/routes.h"
 #include "unit/connect/writeback/writeback_space.h"
 
@@ -96,6 +103,42 @@ TEST_F(EarlierRecords, OfAnEarlierKeyAreToldOnlyToWhoSeesEverything) {
     detach("purge");
     EXPECT_THAT(told_to_bob(false), Not(HasSubstr("omicron"))) << "there is no table";
     EXPECT_THAT(json_text(call("outbox_list", Json::object())), HasSubstr("omicron"));
+}
+
+// Bob's hidden entry for the column went together with the column, and another one stays.
+TEST_F(EarlierRecords, FilesAndPersistedViewsOfADroppedTableAreOnlyForWhoSeesEverything) {
+    const Caller ana(store, full_person());
+    Person bob = person({"read"}, {"vault"});
+    bob.email = kBob;
+    const auto define = [&](std::vector<ColumnDefinition> columns) {
+        table_define(Caller(ana), {.name = "people", .columns = std::move(columns), .primary_key = {"name"}});
+    };
+    const auto import = [&](const char* file, const char* text) {
+        file_put(ana, file, text);
+        for (const bool dry_run : {true, false})
+            import_run(
+                Caller(ana),
+                {.file = file, .dry_run = dry_run, .settings = {{"table", "people"}, {"key_columns", {"name"}}}});
+    };
+    const auto told = [&](const char* file) {
+        std::string text;
+        text += error_of([&] { text += json_text(file_profile({store, bob}, file, {})); });
+        text += error_of([&] { text += json_text(sql_guard_read({store, bob}, "SELECT * FROM kept", {}, 9)); });
+        return text;
+    };
+    define({{"name"}, {"phone"}});
+    import("old.csv", "name;phone\nAda;omicron\n");
+    view_define(ana, {.name = "kept", .sql = "SELECT * FROM people", .persisted = true});
+    EXPECT_THAT(told("old.csv"), testing::AllOf(HasSubstr("omicron"), Not(HasSubstr("not"))));
+
+    table_drop(ana, "people");
+    EXPECT_THAT(told("old.csv"), Not(HasSubstr("omicron")));
+    define({{"name"}});
+    EXPECT_THAT(told("old.csv"), Not(HasSubstr("omicron")));
+    import("new.csv", "name\nBo\n");
+    view_refresh(ana, "kept");
+    EXPECT_THAT(told("new.csv"), testing::AllOf(HasSubstr("Bo"), Not(HasSubstr("not"))));
+    EXPECT_THAT(told("old.csv"), Not(HasSubstr("omicron")));
 }
 
 TEST_F(EarlierRecords, NobodySettlesAChangeOfAColumnThatIsHiddenFromThem) {

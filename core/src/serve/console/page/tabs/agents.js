@@ -1,5 +1,5 @@
 import { absent, inline, strong, tableCard } from "../elements.js";
-import { askForPolicy, policyBadge } from "./policy_parts.js";
+import { askForPolicy, askToEdit, policyBadge } from "./policy_parts.js";
 
 const USUAL_AGENTS = ["claude", "chatgpt"];
 
@@ -18,10 +18,7 @@ function limits({ policy }) {
 }
 
 function handOver(space, { agent, policy }) {
-    if (policy) {
-        return askForPolicy(space, "Ask Claude to edit",
-            `show me the agent client policy "${policy.name}" and help me change it`);
-    }
+    if (policy) return askToEdit(space, policy.name);
     return askForPolicy(space, "Ask Claude to limit it",
         `create an access policy for the agent client "${agent}". Ask me what it must never see in full`);
 }

@@ -8,7 +8,7 @@ import { path } from "../api.js";
 import { ask, button, checkboxes, field, fieldRow, form, input, storedForm, submitButton } from "../controls.js";
 import { absent, badge, card, foldedCard, inline, muted, strong } from "../elements.js";
 import { toastFailure } from "../failure.js";
-import { policyLink } from "./policy_link.js";
+import { policyLink } from "./policy_review.js";
 
 const RIGHTS = {
     read: "query the data",

@@ -5,7 +5,7 @@ import { button } from "../controls.js";
 import { badge, card, empty, failureNote, strong, tableCard } from "../elements.js";
 import { failureText } from "../failure.js";
 import { masksCard, transformsCard } from "./masks.js";
-import { askForPolicy, policyBadge } from "./policy_parts.js";
+import { askForPolicy, askToEdit, policyBadge } from "./policy_parts.js";
 import { openReview, reviewBox } from "./policy_review.js";
 
 const FOR_COLUMN = { title: "For", kind: "prose", cell: ({ kind, principal }) => `${kind} ${principal ?? ""}` };
@@ -30,18 +30,12 @@ function policyButton(space, policy) {
     return button(policy.name, open, { look: "small" });
 }
 
-function askToEdit(space, { name }) {
-    return askForPolicy(space, "Ask Claude to edit",
-        `show me the access policy "${name}" (policy_list, policy_explain) and help me change it. Ask me what ` +
-        "should change, in plain words");
-}
-
 function policiesCard(space, policies) {
     const columns = [
         { title: "Name", cell: (policy) => policyButton(space, policy) },
         FOR_COLUMN,
         { title: "Status", kind: "tight", cell: policyBadge },
-        { title: "Actions", kind: "actions", cell: (policy) => askToEdit(space, policy) },
+        { title: "Actions", kind: "actions", cell: ({ name }) => askToEdit(space, name) },
     ];
     return tableCard("Policies", columns, policies, "No policy yet.");
 }
@@ -55,7 +49,7 @@ function pendingCard(space, pending) {
         { title: "Request", kind: "tight", cell: (request) => badge(request.action, "accent") },
         { title: "Since", kind: "time", cell: (request) => localTime(request.requested_at) },
     ];
-    return tableCard("Waiting for a person", columns, pending, "Nothing waiting.");
+    return tableCard("Waiting for a person", columns, pending, "No policy waits for approval.");
 }
 
 // The tasks that only differ in what has appeared, as one. What somebody sees in full comes first.

@@ -7,6 +7,12 @@ export function askForPolicy(space, label, request, look) {
     return ask(space, label, `${request}. Test it with policy_test; I will approve it myself.`, look);
 }
 
+export function askToEdit(space, name) {
+    return askForPolicy(space, "Ask Claude to edit",
+        `show me the access policy "${name}" (policy_list, policy_explain) and help me change it. Ask me what ` +
+        "should change, in plain words");
+}
+
 export function policyBadge(policy) {
     if (policy.broken) return badge("broken", "bad");
     if (policy.retired) return badge("retired");

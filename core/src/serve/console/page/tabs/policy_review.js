@@ -11,6 +11,7 @@ import { ask, button } from "../controls.js";
 import { badge, captioned, card, codeBlock, columns, folded, inline, jsonText, muted, note, part } from "../elements.js";
 import { toastFailure } from "../failure.js";
 import { changesPart, effectPart, endingNote } from "./policy_effect.js";
+import { askToEdit } from "./policy_parts.js";
 
 // The key under which a space's memory holds the { policy, version } of the open review. After a decision, the card
 // says so with `decided`, one of OUTCOMES. A retired policy cannot be read again: `retired` keeps what was shown.
@@ -19,7 +20,8 @@ const OPEN_REVIEW = "review";
 
 // `shows_nothing` is one of the warnings. It stands at the top of the card, and this line is not green then.
 function testLine(report) {
-    if (!report?.passed) return note("Leak probes did NOT pass", "bad");
+    if (!report) return note("The leak probes have not run on this draft yet.");
+    if (!report.passed) return note("Leak probes did NOT pass", "bad");
     const { checks, warnings = [], shows_nothing: alarm } = report;
     const others = warnings.filter((warning) => warning !== alarm);
     const more = others.length > 0 ? ` — warnings: ${others.join("; ")}` : "";
@@ -61,23 +63,19 @@ async function decide(space, review, token, decision) {
     await space.reload();
 }
 
-// Only the agent is given the link, and only once.
-function askForLink(space, { policy, awaiting }) {
-    const steps = awaiting === "retire" ? "Ask for it again (policy_retire)"
-        : "Test the policy again (policy_test), ask for it again (policy_request_activation)";
-    return inline(ask(space, "Ask Claude for a new link",
-        `I have lost the link with which I ${awaiting} the access policy "${policy}". ${steps}, and give me the new ` +
-        "link."));
+// Only the agent is given the link, and only once. It may also have written a policy and never asked for its approval.
+function askForLink(space, { policy, status }) {
+    const request = status === "active" ? `retire the access policy "${policy}". Ask for my approval (policy_retire)`
+        : `activate the access policy "${policy}". Test it (policy_test), ask for my approval (policy_request_activation)`;
+    return inline(ask(space, "Ask Claude for the link", `I want to ${request}, and give me the link.`));
 }
 
-// An agent may have written a policy and never asked for its approval.
-function askForRequest(space, { policy }) {
-    return [
-        muted("Nobody has asked for your approval of this version yet."),
-        inline(ask(space, "Ask Claude for the link",
-            `I want to activate the access policy "${policy}". Test it (policy_test), ask for its approval ` +
-            "(policy_request_activation), and give me the link.")),
-    ];
+// A link is for a draft that was tested, and void once the agent has changed that.
+function draftNote({ status, test_report: report }, token) {
+    if (!token) return muted("No request for your approval of this draft is waiting.");
+    const isNewer = !report || status === "tested";
+    return note(isNewer ? "Your agent has changed this policy since it gave you the link. Above is the newer draft."
+        : "This link no longer works.");
 }
 
 // Null where there is nothing to decide.
@@ -86,8 +84,10 @@ function decisionRow(space, review, { decided, refused }) {
     const token = tokenFor(space, review);
     const isAwaited = review.awaiting && review.awaiting_version === review.version;
     if (!isAwaited) {
+        const isDraft = ["draft", "tested", "pending"].includes(review.status);
+        if (isDraft) return [draftNote(review, token), askForLink(space, review)];
         if (token) return note("This link was used already, and nothing is waiting for a decision.");
-        return ["draft", "tested"].includes(review.status) ? askForRequest(space, review) : null;
+        return review.broken_reason && inline(askToEdit(space, review.policy));
     }
     if (!token) {
         return [
@@ -104,17 +104,18 @@ function decisionRow(space, review, { decided, refused }) {
 }
 
 function reviewCard(space, review, open) {
-    const { policy, version, kind, principal, status } = review;
-    const title = `${policy} · version ${version} · ${kind} "${principal ?? ""}" · ${status}`;
+    const { policy, version, kind, principal, status, broken_reason: problem } = review;
+    const title = `${policy} · version ${version} · ${kind} "${principal ?? ""}" · ${problem ? "broken" : status}`;
     const isEnding = review.awaiting === "retire" && review.awaiting_version === version && status === "active";
     const decision = decisionRow(space, review, open);
     return card({ title, name: "review" },
         isEnding && endingNote(review),
+        problem && note(`Broken until the tables fit again or a new version is approved (${problem})`, "bad"),
         review.test_report?.shows_nothing && note(review.test_report.shows_nothing, "warn"),
         captioned("The rule, in plain words:", el("p", { class: "rule", text: review.text })),
         effectPart(review),
         changesPart(review),
-        testLine(review.test_report),
+        !problem && testLine(review.test_report),
         folded("For experts: the closed form and its SQL", columns(
             captioned("Its closed form (what the engine validated):", codeBlock(jsonText(review.spec))),
             captioned("The SQL the engine generated from it:", codeBlock(jsonText(review.generated_sql))))),
@@ -151,8 +152,12 @@ export function revealReview() {
     shown?.scrollIntoView();
 }
 
-export async function openReview(space, policy, version) {
+export function openReview(space, policy, version) {
     rememberReview(space, policy, version);
-    await space.redraw();
-    revealReview();
+    return space.openCard("policies", "review");
+}
+
+export function policyLink(space, { name, active_version: active, latest_version: latest }) {
+    const open = () => openReview(space, name, active ?? latest);
+    return button(name, open, { look: "quiet small link", title: "See what this policy shows" });
 }

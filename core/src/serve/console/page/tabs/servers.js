@@ -1,6 +1,7 @@
 // Remote MCP servers: the connected ones, and the catalogue.
 
 import { el } from "@tavro/ui/dom.js";
+import { BANNER_NONE_CHECKED, displayName, staleLine, tagFor } from "@tavro/ui/mcp-state.js";
 import { Failure } from "@tavro/ui/server.js";
 import { dotted } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
@@ -16,13 +17,6 @@ const STATE_LABELS = new Map([
     ["disconnected", "Disconnected"],
     ["tools_changed", "Tools changed"],
     ["unreachable", "Unreachable"],
-]);
-
-const SIGN_IN_LABELS = new Map([
-    ["token", "API token"],
-    ["none", "No sign-in"],
-    ["needs_setup", "Needs setup by Tavro"],
-    ["unreachable", "Could not reach the server"],
 ]);
 
 // Both last as long as the page: the catalogue is the same in every workspace.
@@ -67,24 +61,19 @@ async function connectionsPart(space) {
     return connections.length > 0 && part("Connections", connections.map((entry) => connectionItem(space, entry)));
 }
 
-function signInLabel(kind, name) {
-    if (kind === "oauth_auto" || kind === "oauth_preregistered_known") return `Sign in with ${name}`;
-    return SIGN_IN_LABELS.get(kind) ?? "Not available";
-}
-
 function checkLabel(server) {
     if (server.checked_on) return `Checked by Tavro ${server.checked_on}`;
     return server.featured ? "Suggested · not checked by Tavro yet" : "Not checked by Tavro";
 }
 
 function serverItem(space, server) {
-    const name = server.title || server.name.split("/").at(-1);
+    const name = displayName(server);
     const state = el("span", { class: "muted", role: "status" });
     const check = async () => {
         space.api.track("console_catalog_card_opened");
         state.textContent = "Checking…";
         state.textContent = await space.api.ask("/mcp/probe", { url: server.url })
-            .then(({ kind }) => signInLabel(kind, name), () => "Could not check this server");
+            .then(({ kind }) => tagFor(kind, name).text, () => "Could not check this server");
     };
     const origin = muted(dotted(server.publisher, checkLabel(server)));
     return item([strong(name), origin, server.description && el("p", { text: server.description })],
@@ -99,13 +88,12 @@ function listedServers(servers, search) {
     return [...servers.filter((server) => server.featured && !server.checked_on), ...checked];
 }
 
-function catalogue(space, { servers, stale, copy_date: copyDate, last_error: lastError }, search) {
-    if (lastError && !copyDate) return notLoaded();
-    const listed = listedServers(servers, search);
+function catalogue(space, answer, search) {
+    if (answer.last_error && !answer.copy_date) return notLoaded();
+    const [listed, stale] = [listedServers(answer.servers, search), staleLine(answer)];
     return [
-        stale && copyDate &&
-            note(`The list is not up to date. Showing the last copy from ${copyDate.slice(0, 10)}.`, "warn"),
-        !search && !servers.some((server) => server.checked_on) && muted("No server is checked by Tavro yet."),
+        stale && note(stale, "warn"),
+        !search && !answer.servers.some((server) => server.checked_on) && muted(BANNER_NONE_CHECKED),
         listed.map((server) => serverItem(space, server)),
         listed.length === 0 && empty("No server found."),
     ];

@@ -9,7 +9,7 @@ import { path } from "../api.js";
 import { field, fieldRow, form, input, submitButton } from "../controls.js";
 import { absent, card, muted, strong, tableCard } from "../elements.js";
 import { askForPolicy, stateBadge } from "./policy_parts.js";
-import { policyLink } from "./policy_link.js";
+import { policyLink } from "./policy_review.js";
 
 function askForRule(space, { team }) {
     return askForPolicy(space, "Ask Claude for a rule",

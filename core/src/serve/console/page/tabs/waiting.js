@@ -10,13 +10,19 @@ import { policiesTab } from "./policies.js";
 import { rememberReview } from "./policy_review.js";
 import { writebackTab } from "./writeback.js";
 
+const POLICY_DECISIONS = {
+    activate: "Activate this access policy",
+    retire: "Retire this access policy",
+    mend: "Have this broken access policy changed, or its tables brought back",
+};
+
 // `card` is where the person decides, on the tab of that key.
 const KINDS = {
     policy: ({ name, version, action }) => ({
         tab: policiesTab.key,
         card: "review",
         title: `${name} v${version}`,
-        decision: action === "retire" ? "Retire this access policy" : "Activate this access policy",
+        decision: POLICY_DECISIONS[action],
         prepare: (space) => rememberReview(space, name, version),
     }),
     transform: ({ name }) => ({

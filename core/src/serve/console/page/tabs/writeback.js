@@ -5,7 +5,8 @@ import { toast } from "@tavro/ui/toast.js";
 import { BY, path } from "../api.js";
 import { ask, button } from "../controls.js";
 import {
-    badge, captioned, card, codeBlock, columns, empty, folded, foldedCard, inline, jsonText, muted, note, part,
+    badge, captioned, card, codeBlock, columns, empty, folded, foldedCard, inline, jsonText, muted, note, part, strong,
+    textOf,
 } from "../elements.js";
 import { Outbox } from "./outbox.js";
 
@@ -29,9 +30,31 @@ function rightsLine(stream) {
     ];
 }
 
-function operationBlock([operation, { ok, requests, error }]) {
-    return captioned(`Dry run, ${operation}${ok ? "" : " (failed)"}`,
-        codeBlock(jsonText(requests), error && `\nERROR: ${error}`));
+const DOES = { create: "This creates a record", update: "This changes a record" };
+
+// Each value that a request holds, with the names that lead to it. The places in a list are no names.
+function fieldsOf(value, names = []) {
+    if (value === null || typeof value !== "object") return [[names.join(" › "), value ?? "nothing"]];
+    const isList = Array.isArray(value);
+    return Object.entries(value).flatMap(([name, inner]) => fieldsOf(inner, isList ? names : [...names, name]));
+}
+
+// What the request does, for somebody who reads no JSON, and below it the request itself.
+function requestPart(does, address, request) {
+    const values = [request.query, request.body].flatMap((part) => fieldsOf(part ?? {}));
+    const field = ([name, value]) => el("p", {}, name && `${name}: `, strong(textOf(value)));
+    return el("div", { class: "stack" },
+        el("div", { class: "titles" },
+            el("p", {}, strong(does), `: ${request.method} ${address}${request.path}`),
+            values.map(field)),
+        codeBlock(jsonText(request)));
+}
+
+function operationBlock({ provider }, [operation, { ok, requests, error }]) {
+    const step = (at) => (requests.length > 1 ? `, step ${at + 1} of ${requests.length}` : "");
+    return captioned(`Dry run, ${operation}${ok ? "" : " (failed)"}`, el("div", { class: "stack" },
+        requests.map((request, at) => requestPart(DOES[operation] + step(at), provider.base_url, request)),
+        error && codeBlock(`ERROR: ${error}`)));
 }
 
 function dryRun(stream) {
@@ -39,9 +62,10 @@ function dryRun(stream) {
     const { connection } = stream.dry_run;
     return [
         connection && muted(`Dry run with the connection "${connection}"`),
-        columns(Object.entries(stream.dry_run.ops ?? {}).map(operationBlock)),
-        !stream.dry_run_current &&
-            note("This dry run is for an older version of the handler: ask the agent to request again.", "bad"),
+        columns(Object.entries(stream.dry_run.ops ?? {}).map((step) => operationBlock(stream, step))),
+        !stream.dry_run_current && note(stream.dry_run.ok
+            ? "This dry run is for an older version of the handler: ask the agent to request again."
+            : "The dry run failed: ask the agent to mend the handler and request again.", "bad"),
     ];
 }
 

@@ -79,7 +79,7 @@ function notice(state, message, stale = null) {
     return { state, servers: [], banner: null, stale, message };
 }
 
-function staleLine({ stale, copy_date: date }) {
+export function staleLine({ stale, copy_date: date }) {
     return stale && date ? `The list is not up to date. Showing the last copy from ${date.slice(0, 10)}.` : null;
 }
 

@@ -1,4 +1,4 @@
-#include "stand_in/accounts.h"
+#include "stand_in/handlers.h"
 
 #include "base/crypto.h"
 #include "base/json_view.h"
@@ -42,7 +42,7 @@ Json code_grant(const std::string& client_id, const std::string& redirect_uri) {
 }
 
 Json exchange_code(const Call& call, Json& tokens) {
-    const auto grant = call.service.sign_in_codes.redeem(call.field("code"), call.field("code_verifier"));
+    const auto grant = redeem_code(call, call.service.sign_in_codes);
     if (!grant || *grant != code_grant(call.field("client_id"), call.field("redirect_uri")))
         throw Refusal(400, "invalid_grant");
     return add_tokens(tokens, call.service.account, random_hex(kIdBytes));
@@ -85,7 +85,7 @@ net::Response authorize(Call& call) {
     if (call.query("response_type") != "code" || call.query("code_challenge_method") != "S256" || challenge.empty())
         return redirect_back(call, "error", "invalid_request");
     const auto grant = code_grant(client_id, call.query("redirect_uri"));
-    return redirect_back(call, "code", call.service.sign_in_codes.issue(challenge, grant));
+    return redirect_with_code(call, call.service.sign_in_codes, {challenge, grant});
 }
 
 net::Response issue_tokens(Call& call) {

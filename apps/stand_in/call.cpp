@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "link/pkce.h"
+
 namespace tavro::stand_in {
 
 std::string Call::query(std::string_view name) const { return net::query_value(request.query, name).value_or(""); }
@@ -37,6 +39,19 @@ net::Response redirect_back(const Call& call, std::string name, std::string valu
     const auto target = loopback_address(call.query("redirect_uri"))
                             .with_query_fields({{std::move(name), std::move(value)}, {"state", call.query("state")}});
     return {.status = 302, .headers = {{"location", target.text()}}};
+}
+
+net::Response redirect_with_code(const Call& call, OneTime<StandIn::Code>& codes, StandIn::Code granted) {
+    constexpr std::size_t kCodeBytes = 24;
+    const auto code = random_token(kCodeBytes);
+    codes.put(code, std::move(granted));
+    return redirect_back(call, "code", code);
+}
+
+std::optional<Json> redeem_code(const Call& call, OneTime<StandIn::Code>& codes) {
+    auto code = codes.take(call.field("code"));
+    if (!code || code->challenge != pkce_challenge(call.field("code_verifier"))) return std::nullopt;
+    return std::move(code->grant);
 }
 
 }  // namespace tavro::stand_in

@@ -42,5 +42,9 @@ using net::json_answer;
 net::Url loopback_address(std::string_view text);
 // Sends the browser to the query's `redirect_uri`, with this field and the query's `state`.
 net::Response redirect_back(const Call& call, std::string name, std::string value);
+// The same with a new code.
+net::Response redirect_with_code(const Call& call, OneTime<StandIn::Code>& codes, StandIn::Code granted);
+// What the code of the request's form was issued for. A wrong verifier uses the code up too.
+std::optional<Json> redeem_code(const Call& call, OneTime<StandIn::Code>& codes);
 
 }  // namespace tavro::stand_in

@@ -1,9 +1,8 @@
-#include "stand_in/registry.h"
+#include "stand_in/handlers.h"
 
 #include <fmt/format.h>
 
 #include "base/crypto.h"
-#include "base/html.h"
 #include "base/json_view.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -55,11 +54,6 @@ Json open_draft(JsonView registry, std::string_view id) {
     return draft.json();
 }
 
-void forget_expired(Json& drafts) {
-    for (auto draft = drafts.begin(); draft != drafts.end();)
-        draft = has_expired(*draft) ? drafts.erase(draft) : std::next(draft);
-}
-
 std::string package_key(std::string_view site, std::string_view author) { return fmt::format("{}/{}", site, author); }
 
 }  // namespace
@@ -74,11 +68,10 @@ net::Response file_draft(Call& call) {
 
     const auto id = random_hex(16);
     call.service.registry.change([&](Json& registry) {
-        auto& drafts = registry["drafts"];
-        forget_expired(drafts);
-        drafts[id] = {{"site", site},
-                      {"expires_at", unix_seconds() + kDraftHours * 3600},
-                      {"package", {{"spec", *spec.json}, {"inspired_by", JsonView(body).list("inspired_by")}}}};
+        registry["drafts"][id] = {
+            {"site", site},
+            {"expires_at", unix_seconds() + kDraftHours * 3600},
+            {"package", {{"spec", *spec.json}, {"inspired_by", JsonView(body).list("inspired_by")}}}};
     });
     return json_answer({{"site", site},
                         {"draft", id},

@@ -1,4 +1,4 @@
-#include "stand_in/remote_servers.h"
+#include "stand_in/handlers.h"
 
 #include <fmt/format.h>
 
@@ -49,12 +49,14 @@ net::Response remember_mcp_state(Call& call) {
     const Json body = call.json();
     const auto hash = JsonView(body).text("state_hash");
     if (unhex(hash).value_or("").size() != sizeof(Digest)) throw Refusal(400, "state_hash: 64 hexadecimal digits");
-    if (!call.service.mcp_states.remember(ascii_lower(hash), call.account)) throw Refusal(409, "state_hash is taken");
+    // The code of another account's sign-in would otherwise go to the wrong machine.
+    if (call.service.mcp_states.put(ascii_lower(hash), call.account) != call.account)
+        throw Refusal(409, "state_hash is taken");
     return json_answer({{"ok", true}});
 }
 
 net::Response pass_on_mcp_callback(Call& call) {
-    const auto account = call.service.mcp_states.take_account(hex(sha256(call.query("state"))));
+    const auto account = call.service.mcp_states.take(hex(sha256(call.query("state"))));
     if (!account)
         return net::plain_text(400, "This sign-in link is not valid any more. Go back to Tavro and start again.\n");
     auto answer =

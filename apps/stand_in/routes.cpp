@@ -2,12 +2,7 @@
 
 #include "base/text.h"
 #include "net/answers.h"
-#include "stand_in/accounts.h"
-#include "stand_in/registry.h"
-#include "stand_in/remote_servers.h"
-#include "stand_in/shares.h"
-#include "stand_in/updates.h"
-#include "stand_in/workspaces.h"
+#include "stand_in/handlers.h"
 
 namespace tavro::stand_in {
 
@@ -25,6 +20,15 @@ struct Route {
 net::Response front_page(Call&) { return net::plain_text(200, std::string(kWarning) + "\n"); }
 
 net::Response open_relay(Call& call) { return call.service.relays.accept(call.request, call.account); }
+
+// The desktop application's update feed, archives and signatures: the files of `updates/` in the state folder. The name
+// is one segment of the path and is not decoded, so it cannot lead out of it.
+net::Response update_file(Call& call) {
+    const auto file = call.service.folder.path() / "updates" / call.path[0];
+    if (std::error_code absent; !std::filesystem::is_regular_file(file, absent)) throw Refusal(404, "not found");
+    const char* type = file.extension() == ".json" ? "application/json" : "application/octet-stream";
+    return {.status = 200, .headers = {{"content-type", type}}, .body = read_file(file)};
+}
 
 constexpr Route kRoutes[] = {
     {"GET", "/", anybody, front_page},

@@ -1,4 +1,4 @@
-#include "stand_in/shares.h"
+#include "stand_in/handlers.h"
 
 #include "base/json_view.h"
 
@@ -36,12 +36,12 @@ net::Response begin_unlock(Call& call) {
     const auto slug = call.query("slug"), challenge = call.query("challenge");
     if (challenge.empty()) return redirect_back(call, "error", "invalid_request");
     if (!stored_share(service, service.account, slug)) return redirect_back(call, "error", "access_denied");
-    return redirect_back(call, "code", service.unlock_codes.issue(challenge, slug));
+    return redirect_with_code(call, service.unlock_codes, {challenge, slug});
 }
 
 net::Response release_share(Call& call) {
     auto& service = call.service;
-    const auto slug = service.unlock_codes.redeem(call.field("code"), call.field("code_verifier"));
+    const auto slug = redeem_code(call, service.unlock_codes);
     const auto share = slug ? stored_share(service, service.account, text_or_empty(*slug)) : std::nullopt;
     if (!share) throw Refusal(400, "invalid_grant");
     return json_answer({{"share", *share}});

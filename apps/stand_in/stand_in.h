@@ -3,8 +3,7 @@
 #include <string>
 
 #include "base/cancel.h"
-#include "stand_in/codes.h"
-#include "stand_in/mcp_states.h"
+#include "stand_in/one_time.h"
 #include "stand_in/relay.h"
 #include "stand_in/state_file.h"
 
@@ -23,9 +22,13 @@ struct StandIn {
     StateFile shares{folder, "shares.json"};          // by account, then by slug
     StateFile workspaces{folder, "workspaces.json"};  // by slug
     StateFile registry{folder, "registry.json"};      // drafts and published connectors
-    OneTimeCodes sign_in_codes{};
-    OneTimeCodes unlock_codes{};
-    McpStates mcp_states{};
+    // Each is for whoever knows the verifier of its challenge.
+    struct Code {
+        std::string challenge;
+        Json grant;
+    };
+    OneTime<Code> sign_in_codes{}, unlock_codes{};
+    OneTime<std::string> mcp_states{};  // the account, by the hash of the state of its sign-in to a remote MCP server
     Relays relays{};
 };
 

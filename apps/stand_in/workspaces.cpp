@@ -1,4 +1,4 @@
-#include "stand_in/workspaces.h"
+#include "stand_in/handlers.h"
 
 #include "base/ascii.h"
 #include "base/json_view.h"

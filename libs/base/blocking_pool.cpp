@@ -1,7 +1,5 @@
 #include "base/blocking_pool.h"
 
-#include <algorithm>
-
 #include "base/error.h"
 
 namespace tavro {
@@ -24,14 +22,13 @@ bool BlockingPool::post(std::function<void()> job, const PoolShares& shares) {
 bool BlockingPool::has_room(const PoolShares& shares) const {
     std::size_t taken = 0;
     for (const auto& share : shares)
-        if (const auto standing = standings_.find(share.name); standing != standings_.end())
-            taken += standing->second.jobs * share.weight;
+        if (const auto jobs = taken_.find(share.name); jobs != taken_.end()) taken += jobs->second * share.weight;
     return taken < limit_ - started_;
 }
 
 bool BlockingPool::start(Job job) {
     ++started_;
-    for (const auto& share : job.shares) ++standings_[share.name].jobs;
+    for (const auto& share : job.shares) ++taken_[share.name];
     starting_.push_back(std::move(job));
     // An idle thread counts for one job only: two jobs may start before it wakes.
     if (idle_ >= starting_.size() || threads_.size() >= limit_) {
@@ -56,10 +53,8 @@ bool BlockingPool::start(Job job) {
 
 void BlockingPool::leave(const PoolShares& shares) {
     --started_;
-    for (const auto& share : shares) {
-        const auto standing = standings_.find(share.name);
-        if (--standing->second.jobs == 0) standings_.erase(standing);
-    }
+    for (const auto& share : shares)
+        if (--taken_[share.name] == 0) taken_.erase(share.name);
 }
 
 // The one whose first job has waited longest, of those that may start. Null when there is none.
@@ -86,8 +81,6 @@ void BlockingPool::work(Threads::iterator self) {
         if (!woken || stopping_) break;
         auto job = std::move(starting_.front());
         starting_.pop_front();
-        const auto now = Clock::now();
-        for (const auto& share : job.shares) standings_[share.name].last_begun = now;
         lock.unlock();
         job.run();
         job.run = nullptr;
@@ -99,19 +92,6 @@ void BlockingPool::work(Threads::iterator self) {
     ended_.notify_all();
     lock.unlock();
     ended_before.join();
-}
-
-bool BlockingPool::is_stuck(std::string_view share, Clock::duration patience) const {
-    const std::lock_guard lock(mutex_);
-    const auto limit = Clock::now() - patience;
-    const auto standing = standings_.find(share);
-    if (standing != standings_.end() && standing->second.last_begun > limit) return false;
-    const auto has_waited = [&](const Job& job) {
-        return job.arrived < limit && std::ranges::count(job.shares, share, &PoolShare::name) > 0;
-    };
-    // The jobs of one line have the same shares, and came in its order.
-    return std::ranges::any_of(starting_, has_waited) ||
-           std::ranges::any_of(lines_, [&](const auto& line) { return has_waited(line.second.front()); });
 }
 
 void BlockingPool::stop() {

@@ -10,7 +10,6 @@
 #include <map>
 #include <mutex>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "base/thread.h"
@@ -23,7 +22,7 @@ namespace tavro {
 // leave room in it for whoever comes new, since they count their own shares too.
 struct PoolShare {
     std::string name;
-    std::size_t weight = 1;  // 0: as many as there are
+    std::size_t weight = 1;
     auto operator<=>(const PoolShare&) const = default;
 };
 using PoolShares = std::vector<PoolShare>;
@@ -42,9 +41,6 @@ class BlockingPool {
     // The job must not throw. False when the pool is stopping: the job then never runs.
     bool post(std::function<void()> job, const PoolShares& shares = {});
 
-    // Whether jobs of the share have waited for so long, and none of them has begun meanwhile.
-    bool is_stuck(std::string_view share, std::chrono::steady_clock::duration patience) const;
-
     // As the destructor: running jobs end, waiting ones are dropped, new ones are refused. Afterwards no thread is
     // left, so none frees its thread-local values while the process exits.
     void stop();
@@ -58,10 +54,6 @@ class BlockingPool {
         Clock::time_point arrived;
     };
     using Line = std::deque<Job>;
-    struct Standing {
-        std::size_t jobs = 0;  // that run, or are about to
-        Clock::time_point last_begun = Clock::time_point::min();
-    };
 
     // All of these are called under the mutex.
     bool has_room(const PoolShares& shares) const;
@@ -72,12 +64,12 @@ class BlockingPool {
     void work(Threads::iterator self);
 
     const std::size_t limit_;
-    mutable std::mutex mutex_;
+    std::mutex mutex_;
     std::condition_variable wake_;
     std::condition_variable ended_;
-    Line starting_;                                           // for the next thread that is free
-    std::map<PoolShares, Line> lines_;                        // whose shares have no room; none is empty
-    std::map<std::string, Standing, std::less<>> standings_;  // of the shares that have jobs
+    Line starting_;                             // for the next thread that is free
+    std::map<PoolShares, Line> lines_;          // whose shares have no room; none is empty
+    std::map<std::string, std::size_t> taken_;  // by each share's name, the jobs that run or are about to
     std::size_t started_ = 0;
     Threads threads_;
     // A thread cannot join itself: each one that ends joins the one that ended before it, and `stop` joins the last.

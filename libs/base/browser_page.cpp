@@ -16,7 +16,6 @@
 #include "base/desktop_session.h"
 #include "base/env.h"
 #include "base/error.h"
-#include "base/html.h"
 #include "base/text.h"
 
 namespace tavro {
@@ -108,7 +107,7 @@ BrowserPage::BrowserPage(std::string_view address)
         fmt::format("cannot write {}, from which the browser is sent on: {}", path_.string(), std::strerror(error)));
 }
 
-void BrowserPage::remove() const { ::unlink(path_.c_str()); }
+BrowserPage::~BrowserPage() { ::unlink(path_.c_str()); }
 
 // `xdg-open` chooses a program by the kind of file, and many people have set an editor for pages. So the browser itself
 // is started where the desktop tells which one it is. It is no child of another program, which would hide its failure.

@@ -17,7 +17,7 @@ class BrowserPage {
   public:
     // Fails when the person's home folder takes no file.
     explicit BrowserPage(std::string_view address);
-    ~BrowserPage() { remove(); }
+    ~BrowserPage();
     BrowserPage(const BrowserPage&) = delete;
     BrowserPage& operator=(const BrowserPage&) = delete;
 
@@ -26,8 +26,6 @@ class BrowserPage {
     // The command that shows the page, by way of the program that opens things on this machine. Both it and what is
     // asked to find it are for that environment.
     std::vector<std::string> command(const std::string& opener, const Environment& environment) const;
-
-    void remove() const;
 
     // Removes the pages of programs that ended without doing so.
     static void remove_abandoned();

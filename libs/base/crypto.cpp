@@ -81,14 +81,31 @@ std::optional<std::string> run_gcm(const GcmParameters& with, std::string_view i
     return output;
 }
 
+void check_digest(bool succeeded) {
+    if (!succeeded) throw Error("a SHA-256 digest cannot be computed");
+}
+
 }  // namespace
 
 Digest sha256(std::string_view bytes) {
     // OpenSSL would otherwise look for the algorithm at every call, which takes longer than a short text.
     static const EVP_MD* const algorithm = EVP_MD_fetch(nullptr, "SHA256", nullptr);
     Digest digest;
-    if (EVP_Digest(bytes.data(), bytes.size(), digest.data(), nullptr, algorithm, nullptr) != 1)
-        throw Error("SHA-256 is not available");
+    check_digest(EVP_Digest(bytes.data(), bytes.size(), digest.data(), nullptr, algorithm, nullptr) == 1);
+    return digest;
+}
+
+Sha256Stream::Sha256Stream() : context_(EVP_MD_CTX_new(), EVP_MD_CTX_free) {
+    check_digest(context_ && EVP_DigestInit_ex(context_.get(), EVP_sha256(), nullptr) == 1);
+}
+
+void Sha256Stream::add(std::string_view bytes) {
+    check_digest(EVP_DigestUpdate(context_.get(), bytes.data(), bytes.size()) == 1);
+}
+
+Digest Sha256Stream::finish() {
+    Digest digest;
+    check_digest(EVP_DigestFinal_ex(context_.get(), digest.data(), nullptr) == 1);
     return digest;
 }
 

@@ -3,15 +3,32 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+
+struct evp_md_ctx_st;
 
 namespace tavro {
 
 using Digest = std::array<std::uint8_t, 32>;
 
 Digest sha256(std::string_view bytes);
+
+// The SHA-256 digest of bytes that arrive in pieces.
+class Sha256Stream {
+  public:
+    Sha256Stream();
+
+    void add(std::string_view bytes);
+    // Nothing may be added afterwards.
+    Digest finish();
+
+  private:
+    std::unique_ptr<evp_md_ctx_st, void (*)(evp_md_ctx_st*)> context_;
+};
+
 Digest hmac_sha256(std::string_view key, std::string_view message);
 // HKDF-SHA256 (RFC 5869) without a salt, for an output of 32 bytes.
 Digest hkdf_sha256(std::string_view keying_material, std::string_view info);

@@ -315,6 +315,11 @@ std::string replace_all(std::string_view text, std::string_view from, std::strin
     }
 }
 
+std::string html_escape(std::string_view text) {
+    const auto escaped = replace_all(replace_all(text, "&", "&amp;"), "<", "&lt;");
+    return replace_all(replace_all(escaped, ">", "&gt;"), "\"", "&quot;");
+}
+
 std::string number_text(double value) {
     // The longest double has 309 digits before the point or 1,075 behind it.
     std::array<char, 1100> buffer;

@@ -52,6 +52,8 @@ std::vector<std::string> split(std::string_view text, char separator);
 bool contains(const std::vector<std::string>& texts, std::string_view text);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string_view text, std::string_view from, std::string_view to);
+// For text in a page, and for the values of its attributes in double quotes.
+std::string html_escape(std::string_view text);
 
 // The shortest decimal text that reads back as the same number: never an exponent, no fraction when it is whole.
 std::string number_text(double value);

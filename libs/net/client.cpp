@@ -2,6 +2,7 @@
 
 #include <curl/curl.h>
 #include <fmt/format.h>
+#include <openssl/x509_vfy.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -10,8 +11,8 @@
 #include <mutex>
 
 #include "base/cancel.h"
+#include "base/env.h"
 #include "base/text.h"
-#include "net/certificate_roots.h"
 #include "net/internal/outbound.h"
 #include "net/proxy.h"
 #include "net/public_address.h"
@@ -33,6 +34,9 @@ constexpr long kSurelyOpen = 1;
 constexpr milliseconds kLastMoment{100};
 // How libcurl refuses a header line of more than 100 KB since its version 8.6. Before, it says "out of memory".
 constexpr int kCurlTooLarge = 100;
+
+// The file of certificates by which other servers are judged; empty for the system's.
+std::string certificate_roots() { return env_or("SSL_CERT_FILE", ""); }
 
 template <auto release>
 struct Release {
@@ -422,6 +426,12 @@ class HttpClient::Pool {
     std::mutex mutex_;
     std::list<std::unique_ptr<Channel>> idle_;
 };
+
+bool has_certificate_roots() {
+    const auto file = certificate_roots();
+    const std::unique_ptr<X509_STORE, Release<X509_STORE_free>> store(X509_STORE_new());
+    return file.empty() || X509_STORE_load_file(store.get(), file.c_str()) == 1;
+}
 
 HttpClient::HttpClient(LocalAddresses local) : local_(local), pool_(std::make_unique<Pool>()) { start_library(); }
 

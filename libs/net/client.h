@@ -59,6 +59,9 @@ struct ClientResponse : Response {
     bool cut = false;
 };
 
+// False when SSL_CERT_FILE names a file that holds no certificate, or cannot be read: then no server is trusted.
+bool has_certificate_roots();
+
 // The one way to send requests to other servers. Redirects are answers like any other, never followed; certificates are
 // checked; a compressed body is decompressed. Safe to share between threads; connections are kept and shared. When one
 // of them closes without an answer, a request that repeats safely is sent again. Any other may have changed something

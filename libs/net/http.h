@@ -12,10 +12,6 @@
 #include <utility>
 #include <vector>
 
-namespace tavro {
-class TemporaryFile;
-}
-
 namespace tavro::net {
 
 struct Later;
@@ -46,8 +42,6 @@ struct Request {
     std::string query;  // as sent, without "?"
     Headers headers;
     std::string body;
-    // In place of `body` where the server's plan asked for a file. It is removed when the request has been answered.
-    std::shared_ptr<TemporaryFile> body_file;
     // Raised when the peer closes the connection while the handler runs.
     std::stop_token abandoned;
     // The server numbers its connections from 1.

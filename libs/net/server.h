@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <filesystem>
 #include <functional>
 #include <limits>
 #include <memory>
@@ -31,15 +30,12 @@ struct Plan {
     // it gives a response, that is the answer, and the body is never read.
     std::function<std::optional<Response>(const Request& head)> refuse;
 
-    // When set, the body is not held in memory but written to `Request::body_file`: a file of mode 0600 whose name is
-    // this one with a random ending.
-    std::filesystem::path body_file;
     // When set, no more than some hundred kilobytes of the body are held in memory. This gets what came before, piece
     // by piece and on the pool, and `Request::body` is the rest. When it throws, no more of the body is received.
     std::function<void(std::string_view piece)> keep;
     // When set, the body counts against this budget from its first byte until it is answered.
     ByteBudget* budget = nullptr;
-    // Answers in place of `handle` when the budget is used up, or the file or `keep` has failed. Without it: 503.
+    // Answers in place of `handle` when the budget is used up, or `keep` has failed. Without it: 503.
     std::function<Response(const Request& head, const std::string& reason)> body_not_kept;
 };
 

@@ -164,7 +164,7 @@ struct ScriptedEngine {
         write_script(folder.path() / "tavro-core", script);
     }
     std::string start() {
-        return error_of([&] { engine.start({}, engine.next_stop()); });
+        return error_of([&] { engine.start({}, std::nullopt, engine.next_stop()); });
     }
 
     const TempFolder folder;

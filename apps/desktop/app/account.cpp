@@ -1,5 +1,3 @@
-#include "app/account.h"
-
 #include <fmt/format.h>
 
 #include "app/app.h"

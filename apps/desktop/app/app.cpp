@@ -77,11 +77,7 @@ void App::setup() {
     refresh_status(*this);
     spawn_engine(*this);
     status_loop_.emplace(
-        "status", stopping.token(), [] { return kStatusPeriod; },
-        [this] {
-            pages.remove_read();
-            refresh_status(*this);
-        });
+        "status", stopping.token(), [] { return kStatusPeriod; }, [this] { refresh_status(*this); });
     if (config.has_updater()) updates.start_loop();
     const bool locked = protection.must_stay_locked();
     // An earlier run may have ended while the key was on its way into the vault or out of it.
@@ -116,7 +112,6 @@ void App::set_tray_entry(std::string id, std::string text, bool enabled) {
 
 void App::stop() {
     stopping.raise();
-    pages.remove_all();
     engine.close();
     updates.finish();
 }

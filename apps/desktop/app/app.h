@@ -8,7 +8,6 @@
 #include "app/browsers.h"
 #include "app/config.h"
 #include "app/shell.h"
-#include "app/shown_pages.h"
 #include "app/tray.h"
 #include "app/update/updates.h"
 #include "app/usage_events.h"
@@ -85,7 +84,6 @@ class App {
     Cell<Json> account_status;
     const Platform& platform = this_platform();
     InstalledBrowsers browsers{platform};
-    ShownPages pages{platform};
     Updates updates{*this};
 
   private:

@@ -52,8 +52,7 @@ void start_engine(App& app, const std::optional<std::string>& master_key, const 
     {
         // Reading the settings belongs to the start's turn: of several waiting starts the last must use the newest.
         const std::lock_guard turn(app.start_turn);
-        const auto settings = Settings::load(app.paths);
-        master_key ? app.engine.start_with_key(settings, *master_key, asked) : app.engine.start(settings, asked);
+        app.engine.start(Settings::load(app.paths), master_key, asked);
     }
     refresh_status(app);
 }

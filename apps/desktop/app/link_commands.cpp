@@ -13,13 +13,20 @@ namespace fs = std::filesystem;
 
 constexpr std::size_t kMostAddressBytes = 4000;
 
-constexpr const char* kNotOpened = "could not open the browser";
+constexpr auto kTimeToRead = std::chrono::minutes(1);
+
+// Sends the person's browser to a web address. The page on the disk stays until the browser has surely read it.
+void show_page(App& app, const std::string& address) {
+    const auto page = std::make_shared<const BrowserPage>(address);
+    app.in_background([&app, page] { static_cast<void>(sleep_for(app.stopping.token(), kTimeToRead)); });
+    if (!app.platform.open_page(*page)) throw Error("could not open the browser");
+}
 
 Json open_url(App& app, JsonView arguments) {
     const auto url = arguments.text("url");
     if (url.size() > kMostAddressBytes || !RE2::FullMatch(url, R"(https://[^\x00-\x20\x7f-\x9f]*)"))
         throw Error("only an https address can be opened");
-    if (!app.pages.show(url)) throw Error(kNotOpened);
+    show_page(app, url);
     return nullptr;
 }
 
@@ -31,12 +38,12 @@ Json open_console(App& app, JsonView arguments) {
     const auto port = app.engine.status().port;
     if (!port) throw Error("the engine has stopped");
     const auto place = fmt::format("{}/{}", JsonView(shown).text("space"), tab);
-    if (!app.pages.show(fmt::format("http://127.0.0.1:{}/console#place={}", *port, place))) throw Error(kNotOpened);
+    show_page(app, fmt::format("http://127.0.0.1:{}/console#place={}", *port, place));
     return nullptr;
 }
 
 Json open_contact(App& app, JsonView) {
-    if (!app.platform.open("mailto:" + app.config.support_address)) throw Error(kNotOpened);
+    if (!app.platform.open("mailto:" + app.config.support_address)) throw Error("could not open the browser");
     return nullptr;
 }
 

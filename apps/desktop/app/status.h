@@ -12,6 +12,9 @@ class App;
 // Asks the server for the account and keeps the answer. Without an answer the last one stays.
 void refresh_account(App& app);
 
+// Signs this machine out of the person's account: through the server, or by deleting its link file when there is none.
+void sign_out(App& app);
+
 // One pass of the status loop: the server's health, the account and the tray's status line.
 void refresh_status(App& app);
 

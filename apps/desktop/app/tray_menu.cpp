@@ -1,6 +1,5 @@
 #include "app/tray_menu.h"
 
-#include "app/account.h"
 #include "app/app.h"
 #include "app/status.h"
 #include "core/attempt.h"

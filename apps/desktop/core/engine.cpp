@@ -113,7 +113,7 @@ std::stop_token Engine::next_stop() {
     return next_stop_.get_token();
 }
 
-void Engine::launch(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked) {
+void Engine::start(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked) {
     if (!executable_) throw Error(kNotBundled);
     const std::lock_guard turn(turn_);
     if (asked.stop_requested()) throw Error(kNotRunning);

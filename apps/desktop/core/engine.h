@@ -56,12 +56,10 @@ class Engine {
     // later "Lock now" or "Quit" wins however long the way to the start is.
     std::stop_token next_stop();
 
-    // Both replace a running server and return when the new one listens and core.json names it. Starts take turns.
-    // One whose token is raised fails without leaving its text in the status.
-    void start(const Settings& settings, const std::stop_token& asked) { launch(settings, std::nullopt, asked); }
-    void start_with_key(const Settings& settings, const std::string& key, const std::stop_token& asked) {
-        launch(settings, key, asked);
-    }
+    // Replaces a running server, and returns when the new one listens and core.json names it. Without a key, the server
+    // finds it in the keychain. Starts take turns. One whose token is raised fails without leaving its text in the
+    // status.
+    void start(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked);
 
     // Raises every token that `next_stop` has given, without waiting.
     void abandon_starts();
@@ -97,7 +95,6 @@ class Engine {
         std::string work;  // what it said last while it started
     };
 
-    void launch(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked);
     void run_server(const Settings& settings, const std::optional<std::string>& key, const std::stop_token& asked);
     bool comes_up(const std::stop_token& asked);
     void publish(std::string_view connection);

@@ -1,6 +1,5 @@
 #include "net/internal/connection.h"
 
-#include "base/files.h"
 #include "base/text.h"
 #include "net/internal/messages.h"
 #include "net/internal/websocket_session.h"
@@ -93,13 +92,11 @@ class Exchange {
             if (parser_.fault()) co_return refusal(*parser_.fault());
             const auto held = request_.body.size() + (parser_.done() ? 0 : wire_.unread().size());
             if (body_share_ && !body_share_->grow_to(held)) co_return co_await not_kept(kNoBudget);
-            const bool in_file = !plan_.body_file.empty();
-            const bool is_large = request_.body.size() >= kMostHeld;
-            if (parser_.done() ? in_file : is_large && (in_file || plan_.keep)) {
+            if (parser_.done()) co_return std::nullopt;
+            if (plan_.keep && request_.body.size() >= kMostHeld) {
                 const auto failure = co_await keep_piece();
                 if (failure) co_return co_await not_kept(*failure);
             }
-            if (parser_.done()) co_return std::nullopt;
             const auto arrival = co_await wire_.read(pace.deadline());
             if (arrival != Wire::Arrival::bytes) co_return broken_off(arrival);
         }
@@ -110,18 +107,13 @@ class Exchange {
                ascii_iequals(request_.headers.find("expect").value_or(""), "100-continue");
     }
 
-    // Gives the reason of a failure. The disk may be slow, so the file is only ever touched on the pool.
+    // Gives the reason of a failure.
     asio::awaitable<std::optional<std::string>> keep_piece() {
         has_kept_ = true;
         std::optional<std::string> failure = "the server is stopping";
         const std::function<void()> keep = [&] {
             try {
-                if (plan_.keep) {
-                    plan_.keep(request_.body);
-                } else {
-                    if (!request_.body_file) request_.body_file = std::make_shared<TemporaryFile>(plan_.body_file);
-                    request_.body_file->append(request_.body);
-                }
+                plan_.keep(request_.body);
                 // The room goes too: the peer may take hours to send the rest.
                 std::string().swap(request_.body);
                 failure.reset();
@@ -133,12 +125,9 @@ class Exchange {
         co_return failure;
     }
 
-    // A file takes a while to free. What `keep` has made goes with the plan.
+    // What `keep` has made takes a while to free, and goes with the plan.
     asio::awaitable<void> forget_body() {
-        const std::function<void()> forget = [&] {
-            request_.body_file.reset();
-            plan_ = {};
-        };
+        const std::function<void()> forget = [&] { plan_ = {}; };
         co_await service_.loop.on_pool(forget);
     }
 

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "base/html.h"
 #include "base/text.h"
 #include "embedded/result_page_style.h"
 

@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/crypto.h"
 #include "base/files.h"
-#include "base/sha256_stream.h"
 #include "base/text.h"
 #include "net/http.h"
 #include "net/public_address.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <chrono>
 
-#include "base/sha256_stream.h"
+#include "base/crypto.h"
 #include "base/text.h"
 #include "db/stored_times.h"
 #include "imports/csv.h"

@@ -24,9 +24,7 @@ PoolShares shares_of(std::string_view kind, std::string_view workspace, std::str
 
 PoolShares request_shares(Asking asking, std::string_view person, std::string_view client) {
     const auto of_person = fmt::format("{}\nof {}", asking == Asking::agent ? "agents" : "pages", ascii_lower(person));
-    return {{std::string(kRequests), 0},
-            {of_person, kWeightOfPerson},
-            {fmt::format("{}\nthrough {}", of_person, client), kWeightOfClient}};
+    return {{of_person, kWeightOfPerson}, {fmt::format("{}\nthrough {}", of_person, client), kWeightOfClient}};
 }
 
 PoolShares waiting_shares(std::string_view workspace, std::string_view person, std::string_view connector) {

@@ -8,9 +8,6 @@
 // and jobs are kept apart, so that a read finds a thread whoever waits, and a job while its callers do.
 namespace tavro {
 
-// All requests count towards it at first.
-inline constexpr std::string_view kRequests = "requests";
-
 // What a person opens does not wait for what their agents read, nor one of their agents' clients for another. The
 // person is empty where none is named: for the administrator and, on a machine of one's own, for its owner.
 enum class Asking { agent, page };

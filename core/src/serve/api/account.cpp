@@ -1,4 +1,4 @@
-#include "api/account.h"
+#include "api/handlers.h"
 
 #include <fmt/format.h>
 

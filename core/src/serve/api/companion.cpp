@@ -1,4 +1,4 @@
-#include "api/companion.h"
+#include "api/handlers.h"
 
 #include "base/text.h"
 #include "base/vendor.h"

@@ -1,4 +1,4 @@
-#include "api/extensions.h"
+#include "api/handlers.h"
 
 namespace tavro::api {
 

@@ -1,4 +1,4 @@
-#include "api/remote_servers.h"
+#include "api/handlers.h"
 
 #include "base/text.h"
 #include "net/answers.h"

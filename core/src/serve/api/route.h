@@ -61,7 +61,7 @@ enum class Body {
     none,
     json,
     bytes,      // in `bytes`, encrypted on the disk
-    file,       // in `request.body_file`, which is written only after guard, workspace and `check_head` have passed
+    file,       // in `file`, which is written only after guard, workspace and `check_head` have passed
     websocket,  // a request that asks for no WebSocket is refused before the guard
 };
 
@@ -74,6 +74,7 @@ struct RouteCall {
     const JsonView body;                   // of the routes that take JSON
     const std::string_view text = {};      // the body of any other route
     const SealedFile* const bytes = nullptr;
+    const TemporaryFile* const file = nullptr;
 
     std::string header(std::string_view name) const;
     std::string query(std::string_view key) const;

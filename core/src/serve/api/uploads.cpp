@@ -1,4 +1,4 @@
-#include "api/uploads.h"
+#include "api/handlers.h"
 
 #include "base/text.h"
 #include "embedded/upload_page.h"

@@ -1,22 +1,30 @@
-#include "api/workspaces.h"
+#include "api/handlers.h"
 
 #include <algorithm>
 
+#include "base/files.h"
 #include "base/text.h"
 #include "base/version.h"
-#include "jobs/shares.h"
+#include "connectors/imported.h"
 #include "store/backups.h"
 
 namespace tavro::api {
 
 namespace {
-// Longer than any request may compute. Where some have waited for so long, and none was taken up meanwhile, the server
-// answers nobody.
-constexpr auto kLongestSilence = std::chrono::minutes(1);
+
+constexpr std::size_t kKeyLength = 64;
+
+std::string transfer_key(const RouteCall& call) {
+    auto key = call.header("x-transfer-key");
+    if (key.size() != kKeyLength || !unhex(key))
+        throw Error("header x-transfer-key: the 64 hexadecimal characters printed by `tavro-core export-space`");
+    return key;
+}
+
 }  // namespace
 
 Answer health(ServerCall& call) {
-    return Json{{"ok", !call.state.pool.is_stuck(kRequests, kLongestSilence)},
+    return Json{{"ok", true},
                 {"encrypted_at_rest", call.state.registry.default_store().encrypted_at_rest()},
                 {"version", kVersion}};
 }
@@ -55,6 +63,20 @@ Answer local_space_shown(ServerCall& call) {
 
 Answer workspace_backup(AdministratorCall& call) {
     return Json{{"backup", make_backup(call.store, "manual").filename().string()}};
+}
+
+std::string transfer_key_check(ServerCall& call) {
+    transfer_key(call);
+    return "";
+}
+
+Answer admin_space_import(AdministratorCall& call) {
+    const TransferFile file{call.file->path(), transfer_key(call)};
+    Json answer = import_transfer_with_connectors(call.server.providers.connectors, call.store, file,
+                                                  call.query("overwrite") == "1");
+    answer["newcomers_read"] = contains(call.state.rights_of_newcomers(call.store), "read");
+    call.server.indexers.nudge(call.store);
+    return answer;
 }
 
 }  // namespace tavro::api

@@ -1,42 +1,37 @@
 #pragma once
 
 #include <condition_variable>
-#include <map>
 #include <mutex>
-#include <string>
 
 #include "base/cancel.h"
 
 namespace tavro {
 
-// Wakes the calls that wait for a builder session to change. A change wakes only those of its own session.
+// Wakes the calls that wait for a builder session to change. Each then reads its own again.
 class BuilderSignal {
   public:
-    // Hears of every change from its construction on, so it is made before the session is read.
-    class Watch {
-      public:
-        Watch(BuilderSignal& signal, const std::string& session);
-        ~Watch();
-        Watch(const Watch&) = delete;
-        Watch& operator=(const Watch&) = delete;
+    void notify() {
+        const std::lock_guard lock(mutex_);
+        ++changes_;
+        changed_.notify_all();
+    }
 
-        // True when the session changed since the last wait. False at the deadline and when the flag is raised.
-        bool wait(Deadline deadline, const std::stop_token& cancel);
+    // So many changes there were so far. Asked before the session is read, it loses none that comes in between.
+    std::int64_t changes() {
+        const std::lock_guard lock(mutex_);
+        return changes_;
+    }
 
-      private:
-        friend class BuilderSignal;
-
-        BuilderSignal& signal_;
-        std::multimap<std::string, Watch*>::iterator entry_;
-        std::condition_variable_any woken_;
-        bool changed_ = false;
-    };
-
-    void notify(const std::string& session);
+    // True once there were more. False at the deadline and when the flag is raised.
+    bool wait_for_more(std::int64_t than, Deadline deadline, const std::stop_token& cancel) {
+        std::unique_lock lock(mutex_);
+        return changed_.wait_until(lock, cancel, deadline, [&] { return changes_ > than; });
+    }
 
   private:
     std::mutex mutex_;
-    std::multimap<std::string, Watch*> watches_;
+    std::condition_variable_any changed_;
+    std::int64_t changes_ = 0;
 };
 
 }  // namespace tavro

@@ -6,7 +6,6 @@
 #include "builder/builder.h"
 #include "builder/built_connector.h"
 #include "builder/overview.h"
-#include "builder/ownership.h"
 #include "builder/tasks.h"
 #include "builder/texts.h"
 #include "connections/connections.h"
@@ -112,7 +111,9 @@ BuilderSession new_session(const BuilderCall& call, JsonView arguments) {
     session.state = first_state(source, arguments);
     if (source == "site") session.log("Waiting for the person to connect their browser");
     if (session.modifies()) {
-        turn_into_change(session, connector_to_modify(call, session.connector));
+        const auto connector = connector_to_modify(call, session.connector);
+        session.state["auth_choice"] = {{"kind", "(unchanged)"}, {"label", "Keeping the current authentication"}};
+        session.state["existing_streams"] = stream_names(connector.spec);
         session.log("Opened to modify " + session.connector);
     } else {
         session.connector = free_connector_name(call.caller.store, arguments, session.name);

@@ -9,7 +9,6 @@
 #include "builder/access.h"
 #include "builder/answers.h"
 #include "builder/built_connector.h"
-#include "builder/ownership.h"
 #include "builder/texts.h"
 #include "connections/connections.h"
 #include "connectors/definition_changes.h"
@@ -49,6 +48,41 @@ Json read_guide(const OpCall& call) {
 
 Json scaffold(const OpCall& call) { return connector_scaffold(call.caller.person, call.args.text("template")); }
 
+// Only a session that has created its connector has these.
+constexpr std::string_view kSavedStreams = "saved_streams";
+
+// They count as built again where they had been removed.
+void note_saved_streams(BuilderSession& session, const std::vector<std::string>& names) {
+    auto saved = session.view().texts(kSavedStreams);
+    for (const auto& name : names)
+        if (!contains(saved, name)) saved.push_back(name);
+    session.state[kSavedStreams] = std::move(saved);
+    // Only an entry that was built names a stream.
+    for (auto& status : session.state["entity_status"]) {
+        const auto stream = JsonView(status).maybe_text("stream");
+        if (stream && contains(names, *stream)) status.update({{"state", "done"}, {"note", ""}});
+    }
+}
+
+void refuse_loss_of_streams(const BuilderSession& session, const Connector& stored, const ConnectorSpec& spec) {
+    const auto kept = stream_names(spec), own = session.view().texts(kSavedStreams);
+    std::vector<std::string> lost;
+    for (const auto& name : stream_names(stored.spec))
+        if (!contains(kept, name) && !contains(own, name)) lost.push_back(name);
+    if (lost.empty()) return;
+    throw Error(
+        fmt::format("this definition would remove what others have added to '{}': put the streams {} into it as well "
+                    "(`connector_get` shows them), or change single streams with `stream_set`",
+                    session.connector, join(lost, ", ")));
+}
+
+Error belongs_to_others(const BuilderSession& session) {
+    return Error(
+        fmt::format("the connector '{}' exists: add or replace one stream with `stream_set` (a `define` would "
+                    "replace the whole connector)",
+                    session.connector));
+}
+
 Json define(const OpCall& call) {
     const ConnectorSpec spec(call.session.connector, call.args.json("spec"));
     refuse_mcp_oauth(spec);
@@ -56,10 +90,12 @@ Json define(const OpCall& call) {
     if (kind != SignInKind::none && !is_mcp_connector(spec) && !spec.auth_check)
         throw Error(builder_text("auth_check_needed"));
     const auto stored = find_connector(*store_reader(call.caller.store), call.session.connector).value_or(Connector());
-    require_connector_whole(definition_sight(call.caller), stored);
+    // Several sessions may build a connector of one name, also for different people. It belongs to the one that creates
+    // it, and the others change it, so that none undoes the work of another.
+    if (!stored.spec.is_null() && !call.session.view().has(kSavedStreams)) throw belongs_to_others(call.session);
     refuse_loss_of_streams(call.session, stored, spec);
     Json answer = connector_define(call.live(), call.caller, call.session.connector, *spec.json,
-                                   call.args.text("description"), call.stop, replaceable_version(call.session, stored));
+                                   call.args.text("description"), call.stop, stored.version);
     call.note([&](db::Connection& db, BuilderSession& session) {
         note_saved_streams(session, stream_names(spec));
         // Another way to sign in can need other secrets, or none any more.
@@ -195,12 +231,7 @@ void builder_op_gate(const Op& op, const BuilderSession& session) {
 
 Json builder_op(const BuilderCall& call, const BuilderSession& session, JsonView action) {
     const Op& op = op_named(action.text("op"));
-    if (op.name == "define" && session.modifies()) {
-        throw Error(
-            fmt::format("the connector '{}' exists: add or replace one stream with `stream_set` (a `define` would "
-                        "replace the whole connector)",
-                        session.connector));
-    }
+    if (op.name == "define" && session.modifies()) throw belongs_to_others(session);
     builder_op_gate(op, session);
     Json arguments = action.json();
     arguments.erase("op");

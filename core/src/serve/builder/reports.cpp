@@ -10,7 +10,6 @@
 #include "builder/research_reports.h"
 #include "builder/texts.h"
 #include "connections/connections.h"
-#include "definitions/whole_sight.h"
 #include "provider/providers.h"
 #include "runs/run_result.h"
 #include "site_learning/site_learn.h"
@@ -24,7 +23,6 @@ constexpr std::size_t kLongestNote = 240, kLongestSiteNote = 200, kMostUnmapped 
 // One report, inside the transaction that stores it.
 struct Report {
     const BuilderCall& call;
-    const Sight& sight;
     db::Connection& db;
     BuilderSession& session;
     JsonView result;
@@ -36,14 +34,6 @@ struct Outcome {
     std::optional<std::string> refusal = {};  // given after the session is saved
     bool is_persons_choice = false;
 };
-
-// Refusals and the screen name the connector's tables, columns and counts. The person may have lost the sight of them
-// since the session was opened, and somebody else may have made a connector of this name.
-std::optional<Connector> reported_connector(const Report& report) {
-    auto connector = built_connector(report.db, report.session.connector);
-    if (connector) require_connector_whole(report.sight, *connector);
-    return connector;
-}
 
 std::vector<std::string> builder_mapping_misnamed(const StreamSpec& stream) {
     std::vector<std::string> faults;
@@ -97,7 +87,7 @@ Json unmapped_properties(JsonView result) {
 // The members that an entity's status gains when it is done.
 Json built_entity(const Report& report, std::string_view entity) {
     const auto& name = report.session.connector;
-    const auto connector = reported_connector(report);
+    const auto connector = built_connector(report.db, report.session.connector);
     if (!connector) {
         throw Error(fmt::format(
             "the connector '{}' does not exist yet: create it with `do: {{op: 'define', spec: {{...}}}}`, then report",
@@ -154,7 +144,7 @@ Outcome take_entity(const Report& report) {
 
 // Notes with each built entity how its last dry run fared. Gives a line for each that asked for its records one by one.
 std::vector<std::string> measure_efficiency(const Report& report) {
-    const auto connector = reported_connector(report);
+    const auto connector = built_connector(report.db, report.session.connector);
     std::vector<std::string> slow;
     Json statuses = report.session.view().object("entity_status");
     for (auto& status : statuses) {
@@ -195,7 +185,7 @@ void require_checked_streams(const Report& report) {
     for (JsonView entry : report.result.list("streams"))
         if (entry.text("status") != "failed") checked.push_back(entry.text("stream"));
 
-    const auto connector = reported_connector(report);
+    const auto connector = built_connector(report.db, report.session.connector);
     for (const auto& name : checked) {
         if (connector && find_stream(connector->spec, name)) continue;
         throw Error(fmt::format(
@@ -263,7 +253,7 @@ Outcome take_site_build(const Report& report) {
     auto& session = report.session;
     const auto names = report.result.texts("streams");
     if (names.empty()) throw Error("result.streams: the names of the streams you built (at least one)");
-    const auto connector = reported_connector(report);
+    const auto connector = built_connector(report.db, report.session.connector);
     if (!connector) throw Error("the connector does not exist yet: `define` it first");
 
     Json statuses = Json::object();
@@ -334,12 +324,11 @@ bool tells_of_failed_check(const BuilderSession& session, JsonView report) {
 }  // namespace
 
 std::optional<std::string> builder_advance(const BuilderCall& call, const BuilderSession& reported, JsonView report) {
-    const auto sight = definition_sight(call.caller);
     // The provider is asked before the transaction.
     const auto refused = tells_of_failed_check(reported, report) ? refused_connection(call, reported) : std::nullopt;
     Outcome outcome;
     builder_session_change(call, reported.id, [&](db::Connection& db, BuilderSession& session) {
-        outcome = take_report({call, sight, db, session, report["result"], refused}, report.text("kind"));
+        outcome = take_report({call, db, session, report["result"], refused}, report.text("kind"));
         if (!outcome.refusal) session.polls = 0;
     });
     if (outcome.refusal) throw Error(*outcome.refusal);

@@ -3,7 +3,9 @@
 #include <fmt/format.h>
 
 #include "base/error.h"
+#include "builder/built_connector.h"
 #include "builder/change_signal.h"
+#include "definitions/whole_sight.h"
 
 namespace tavro {
 
@@ -39,9 +41,9 @@ BuilderSession session_of(db::Connection& db, const Person& person, std::string_
 void apply(const SessionChange& change, db::Connection& db, BuilderSession& session) {
     change(db, session);
     db.run(
-        "UPDATE _tavro_builder SET state=?1, polls=?2, docs_url=?3, mode=?4, updated_at=datetime('now') "
-        "WHERE id=?5 AND (state, polls, docs_url, mode) <> (?1, ?2, ?3, ?4)",
-        json_text(session.state), session.polls, session.docs_url, session.mode, session.id);
+        "UPDATE _tavro_builder SET state=?1, polls=?2, docs_url=?3, updated_at=datetime('now') "
+        "WHERE id=?4 AND (state, polls, docs_url) <> (?1, ?2, ?3)",
+        json_text(session.state), session.polls, session.docs_url, session.id);
 }
 
 std::vector<std::string> sessions_of_connector(db::Connection& db, std::string_view connector) {
@@ -92,8 +94,14 @@ void builder_session_create(const BuilderCall& call, const BuilderSession& sessi
     });
 }
 
+// Tasks, refusals and the screen name the connector's tables, columns and counts. The person may have lost the sight of
+// them since the session was opened, and somebody else may have made a connector of this name.
 BuilderSession builder_session_read(const BuilderCall& call, std::string_view id) {
-    return session_of(*store_reader(call.caller.store), call.caller.person, id);
+    const auto sight = definition_sight(call.caller);
+    auto db = store_reader(call.caller.store);
+    auto session = session_of(*db, call.caller.person, id);
+    if (const auto connector = built_connector(*db, session.connector)) require_connector_whole(sight, *connector);
+    return session;
 }
 
 BuilderSession builder_session_change(const BuilderCall& call, std::string_view id, const SessionChange& change) {
@@ -102,7 +110,7 @@ BuilderSession builder_session_change(const BuilderCall& call, std::string_view 
         apply(change, db, session);
         return session;
     });
-    call.signal.notify(changed.id);
+    call.signal.notify();
     return changed;
 }
 
@@ -116,7 +124,7 @@ void builder_sessions_change(Store& store, BuilderSignal& signal, std::string_vi
             apply(change, db, session);
         }
     });
-    for (const auto& id : ids) signal.notify(id);
+    signal.notify();
 }
 
 void record_agent_seen(Store& store, const std::string& id) {

@@ -51,7 +51,7 @@ std::optional<std::string> built_stream(JsonView status);
 
 void builder_session_create(const BuilderCall& call, const BuilderSession& session);
 
-// Refuses an unknown id and the session of another person.
+// Refuses an unknown id, the session of another person, and one whose connector reads what the person may not see.
 BuilderSession builder_session_read(const BuilderCall& call, std::string_view id);
 
 // The one way to change a session: reads, changes and writes it in one transaction, wakes those who wait for it, and

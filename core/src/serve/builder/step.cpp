@@ -3,10 +3,8 @@
 #include "builder/builder.h"
 #include "builder/change_signal.h"
 #include "builder/ops.h"
-#include "builder/ownership.h"
 #include "builder/reports.h"
 #include "builder/tasks.h"
-#include "builder/texts.h"
 
 namespace tavro {
 
@@ -43,11 +41,10 @@ void count_empty_wait(db::Connection&, BuilderSession& session) {
 // Gives the session as soon as it has something for the agent, else when the wait has ended and was counted.
 BuilderSession wait_for_the_person(const BuilderCall& call, const std::string& id) {
     const auto deadline = deadline_after(call.wait);
-    // The watch begins before the first read, so that a change between a read and the wait still wakes this call.
-    BuilderSignal::Watch watch(call.signal, id);
     for (bool changed = true; changed;) {
+        const auto changes = call.signal.changes();
         if (auto session = builder_session_read(call, id); !awaits_person(session)) return session;
-        changed = watch.wait(deadline, call.stop);
+        changed = call.signal.wait_for_more(changes, deadline, call.stop);
         record_agent_seen(call.caller.store, id);
     }
     return builder_session_change(call, id, count_empty_wait);
@@ -94,8 +91,6 @@ Json builder_step(const BuilderCall& call, JsonView arguments) {
     auto& store = call.caller.store;
     auto session = builder_session_read(call, arguments.text("session"));
     record_agent_seen(store, session.id);
-    if (const auto joined = join_connector_of_others(call, session))
-        return builder_next_step(store, *joined, builder_text("joined", {{"connector", joined->connector}}));
 
     const auto action = arguments["do"], report = arguments["report"];
     const bool acts = action.json().is_object(), reports = report.json().is_object();

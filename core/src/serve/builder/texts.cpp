@@ -4,7 +4,7 @@
 #include <stdexcept>
 
 #include "embedded/builder_texts.h"
-#include "guide/sections.h"
+#include "guide/guide.h"
 
 namespace tavro {
 

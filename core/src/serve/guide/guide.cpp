@@ -3,12 +3,12 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <vector>
 
 #include "base/text.h"
+#include "base/version.h"
+#include "embedded/changelog.h"
 #include "embedded/guide.h"
 #include "guide/auth_kinds.h"
-#include "guide/sections.h"
 
 namespace tavro {
 namespace {
@@ -50,6 +50,23 @@ Json workspace_guide(std::string_view topic, bool why_required) {
                                                       [&](const Section& section) { return section.topic == topic; });
     if (section == sections().end()) return {{"error", fmt::format("topic '{}' unknown", topic)}, {"topics", topics()}};
     return {{"topic", section->topic}, {"guide", filled(section->text, why_required)}};
+}
+
+Json changelog() {
+    return {{"release", kVersion}, {"engine", "core"}, {"changes", parse_json(embedded::changelog).value()}};
+}
+
+std::vector<Section> read_sections(std::string_view file) {
+    std::vector<Section> sections;
+    for (const std::string& line : split(file, '\n')) {
+        if (line.starts_with("# ")) {
+            sections.push_back({line.substr(2), ""});
+        } else {
+            sections.back().text += line + "\n";
+        }
+    }
+    for (Section& section : sections) section.text = fold_space(section.text);
+    return sections;
 }
 
 }  // namespace tavro

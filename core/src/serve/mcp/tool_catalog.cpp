@@ -77,15 +77,11 @@ ToolCatalog::ToolCatalog(std::vector<Tool> tools, std::string_view descriptions)
     if (!tools.empty()) throw Error(fmt::format("tool '{}' has no description", tools.front().name));
 }
 
-const std::string& ToolCatalog::descriptors(bool why_required) const {
-    auto& list = lists_[why_required ? 1 : 0];
-    std::call_once(list.made, [&] {
-        const Json entries = parse_json(descriptions_).value();
-        Json all = Json::array();
-        for (std::size_t i = 0; i < tools_.size(); ++i) all.push_back(descriptor(tools_[i], entries[i], why_required));
-        list.text = json_text(all);
-    });
-    return list.text;
+std::string ToolCatalog::descriptors(bool why_required) const {
+    const Json entries = parse_json(descriptions_).value();
+    Json all = Json::array();
+    for (std::size_t i = 0; i < tools_.size(); ++i) all.push_back(descriptor(tools_[i], entries[i], why_required));
+    return json_text(all);
 }
 
 const Tool* ToolCatalog::find(std::string_view name) const {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <array>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -32,21 +30,14 @@ class ToolCatalog {
     // Joined by ", ".
     std::string names() const;
 
-    // The JSON array that agents get when they ask for the tools. It exists in two states: calls must say why, or may.
-    // Each is made when it is first asked for, because making both would take a tenth of the server's start.
-    const std::string& descriptors(bool why_required) const;
+    // The JSON array that agents get when they ask for the tools: calls must say why, or may.
+    std::string descriptors(bool why_required) const;
 
   private:
-    struct List {
-        std::once_flag made;
-        std::string text;
-    };
-
     const std::string_view descriptions_;
     // Both in the order of their descriptions.
     std::vector<Tool> tools_;
     std::vector<Json> properties_;
-    mutable std::array<List, 2> lists_;
 };
 
 }  // namespace tavro

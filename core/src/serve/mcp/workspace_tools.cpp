@@ -9,7 +9,6 @@
 #include "defs/table_profile.h"
 #include "guard/agent_write.h"
 #include "guard/read.h"
-#include "guide/changelog.h"
 #include "guide/guide.h"
 #include "health/report.h"
 #include "mcp/tool_table.h"

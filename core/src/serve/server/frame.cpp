@@ -60,6 +60,10 @@ class Passage {
 
     // Takes the beginning of a large body while the rest arrives.
     void keep(std::string_view piece) {
+        if (route_.options.body == Body::file) {
+            if (!file_) file_.emplace(bodies_.files());
+            return file_->append(piece);
+        }
         if (!kept_) kept_.emplace(bodies_, sender_);
         kept_->append(piece);
     }
@@ -89,7 +93,7 @@ class Passage {
 
   private:
     net::Response answer_with_body() {
-        if (route_.options.body == Body::bytes) {
+        if (is_kept_whole()) {
             try {
                 keep(request_.body);
             } catch (const Error& error) {
@@ -118,9 +122,11 @@ class Passage {
         return answer;
     }
 
+    bool is_kept_whole() const { return route_.options.body == Body::bytes || route_.options.body == Body::file; }
+
     Refusal read_body() {
         if (route_.options.body == Body::websocket) return net::websocket_refusal(request_);
-        if (route_.options.body == Body::bytes) return std::nullopt;
+        if (is_kept_whole()) return std::nullopt;
         if (kept_) whole_text_ = kept_->file().whole() + request_.body;
         text_ = kept_ ? whole_text_ : request_.body;
         if (route_.options.body != Body::json) return std::nullopt;
@@ -158,7 +164,8 @@ class Passage {
                 .path = path_,
                 .body = body_,
                 .text = text_,
-                .bytes = kept_ ? &kept_->file() : nullptr};
+                .bytes = kept_ ? &kept_->file() : nullptr,
+                .file = file_ ? &*file_ : nullptr};
     }
 
     Answer answer_of(PlainHandler handler) const {
@@ -214,6 +221,7 @@ class Passage {
     // Whose body it is. Only the head of a request that shows a token is believed.
     std::string sender_ = ascii_lower(header_text(request_, "x-tavro-person"));
     std::optional<KeptBody> kept_;
+    std::optional<TemporaryFile> file_;
     std::string whole_text_;
     std::string_view text_;
 };
@@ -233,8 +241,8 @@ net::Plan Frame::plan(const Route& route, std::vector<std::string> path, const n
         .in_place = options.in_place,
         .shares = request_shares(asking, header_text(head, "x-tavro-person"), header_text(head, "x-tavro-client")),
         .handle = [passage](const net::Request&) { return passage->answer(); }};
-    const bool in_file = options.body == Body::file, has_body = announces_body(head);
-    if (options.check_head || in_file) {
+    const bool has_body = announces_body(head);
+    if (options.check_head || options.body == Body::file) {
         plan.refuse = [passage](const net::Request&) { return passage->admit(); };
     } else if (has_body && !shows_token(route.guard, server_, head)) {
         plan.budget = &strangers_bodies_;
@@ -243,11 +251,7 @@ net::Plan Frame::plan(const Route& route, std::vector<std::string> path, const n
         };
         return plan;
     }
-    if (in_file) {
-        plan.body_file = bodies_.files();
-    } else if (has_body && !options.in_place) {
-        plan.keep = [passage](std::string_view piece) { passage->keep(piece); };
-    }
+    if (has_body && !options.in_place) plan.keep = [passage](std::string_view piece) { passage->keep(piece); };
     plan.body_not_kept = [passage](const net::Request&, const std::string& reason) {
         return passage->answer_unkept(reason);
     };

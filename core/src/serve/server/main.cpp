@@ -7,9 +7,7 @@
 #include <string_view>
 
 #include "base/platform.h"
-#include "server/erase_command.h"
-#include "server/export_command.h"
-#include "server/go_back_command.h"
+#include "server/commands.h"
 #include "server/master_key.h"
 #include "server/start.h"
 #include "state/settings.h"

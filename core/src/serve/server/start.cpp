@@ -14,7 +14,7 @@
 #include "base/stop_signals.h"
 #include "base/text.h"
 #include "base/ticker.h"
-#include "net/certificate_roots.h"
+#include "net/client.h"
 #include "net/proxy.h"
 #include "net/server.h"
 #include "runs/run_jobs.h"

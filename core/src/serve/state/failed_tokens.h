@@ -1,7 +1,6 @@
 #pragma once
 
 #include <chrono>
-#include <cstddef>
 #include <deque>
 #include <mutex>
 
@@ -12,12 +11,22 @@ class FailedTokens {
   public:
     explicit FailedTokens(std::chrono::steady_clock::duration window = std::chrono::seconds(60)) : window_(window) {}
 
-    void add();
-    bool too_many();
+    void add() {
+        if (const std::lock_guard lock(mutex_); recent() < kLimit) times_.push_back(std::chrono::steady_clock::now());
+    }
+    bool too_many() {
+        const std::lock_guard lock(mutex_);
+        return recent() >= kLimit;
+    }
 
   private:
     static constexpr std::size_t kLimit = 10;
-    void drop_old();
+
+    std::size_t recent() {
+        const auto oldest = std::chrono::steady_clock::now() - window_;
+        while (!times_.empty() && times_.front() <= oldest) times_.pop_front();
+        return times_.size();
+    }
 
     const std::chrono::steady_clock::duration window_;
     std::mutex mutex_;

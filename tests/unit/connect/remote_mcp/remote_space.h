@@ -1,6 +1,6 @@
 #pragma once
 
-#include "api/remote_servers.h"
+#include "api/handlers.h"
 #include "support/remote_peer.h"
 #include "support/run_space.h"
 

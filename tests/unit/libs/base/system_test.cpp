@@ -57,7 +57,7 @@ TEST(BlockingPool, AStopOutlastsTheThreadLocalValuesOfItsThreads) {
 
 TEST(BlockingPool, AFullShareLeavesThreadsToOthers) {
     BlockingPool pool(12);
-    const PoolShares ana = {{"all", 0}, {"ana"}}, bo = {{"all", 0}, {"bo"}}, provider = {{"calls"}, {"provider", 2}};
+    const PoolShares ana = {{"ana"}}, bo = {{"bo"}}, provider = {{"calls"}, {"provider", 2}};
     CancelFlag release;
     std::atomic<int> waiting = 0, ended = 0;
     const auto post = [&](const PoolShares& shares, int count) {
@@ -79,9 +79,6 @@ TEST(BlockingPool, AFullShareLeavesThreadsToOthers) {
     EXPECT_TRUE(most(8));
     post(bo, 1);
     EXPECT_TRUE(most(9));
-    EXPECT_TRUE(pool.is_stuck("all", 1ms));
-    EXPECT_FALSE(pool.is_stuck("all", 1h));
-    EXPECT_FALSE(pool.is_stuck("bo", 1ms));
     release.raise();
     EXPECT_TRUE(test::eventually([&] { return ended == 41; }));
 }

@@ -45,13 +45,10 @@ class ServerTest : public testing::Test {
             plan.budget = &budget_;
             plan.body_not_kept = [](const Request&, const std::string&) { return text_answer("no room"); };
         }
-        if (head.path == "/file") {
-            plan.body_limit = kLarge;
-            plan.body_file = folder_.path() / head.query / "body";
-        }
         if (head.path == "/kept") {
             plan.body_limit = kLarge;
-            plan.keep = [this, fails = head.query == "fails"](std::string_view piece) {
+            const auto file = std::make_shared<TemporaryFile>(folder_.path() / "body");
+            plan.keep = [this, file, fails = head.query == "fails"](std::string_view piece) {
                 if (fails) throw Error("no room");
                 EXPECT_LT(piece.size(), 400'000U);
                 kept_ += piece;
@@ -68,11 +65,6 @@ class ServerTest : public testing::Test {
     }
 
     Response answer(const Request& request) {
-        if (request.path == "/file") {
-            const auto& file = request.body_file->path();
-            EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0600));
-            return text_answer(request.body + read_file(file));
-        }
         if (request.path == "/kept") {
             EXPECT_LT(request.body.size(), 400'000U);
             return text_answer(kept_ + request.body);
@@ -194,9 +186,6 @@ TEST_F(ServerTest, AnswersRawRequests) {
         {"PUT /checked HTTP/1.1\r\nContent-Length: 9\r\nExpect: 100-continue\r\n\r\n", kUnknown},
         {"PUT /checked HTTP/1.1\r\nContent-Length: 11\r\n\r\n", kTooLarge},
         {"PUT /checked?fails HTTP/1.1\r\nContent-Length: 1\r\n\r\nx", kFailed + "connection: close\r\n\r\n"},
-        {"PUT /file HTTP/1.1\r\n\r\n", "HTTP/1.1 200 OK\r\ncontent-length: 0\r\n\r\n"},
-        {"PUT /file?no-such-folder HTTP/1.1\r\nContent-Length: 1\r\n\r\nx",
-         "HTTP/1.1 503 Service Unavailable\r\ncontent-length: 0\r\n\r\n"},
         {"PUT /a HTTP/1.1\r\nContent-Length: 10\r\n\r\n0123456789",
          "HTTP/1.1 200 OK\r\ncontent-length: 18\r\n\r\nPUT /a  0123456789"},
         {"PUT /a HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n4\r\n0123\r\n6;x=y\r\n456789\r\n0\r\n\r\n",
@@ -255,26 +244,19 @@ TEST_F(ServerTest, ReadsARequestHoweverItIsCut) {
     }
 }
 
-TEST_F(ServerTest, ABodyFileGoesWithItsRequest) {
-    std::string body;
-    for (int i = 0; body.size() < 3'000'000; ++i) body += std::to_string(i);
-    const auto head = "PUT /file HTTP/1.1\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n";
-    EXPECT_TRUE(exchange(head + body).ends_with("\r\n\r\n" + body));
-    EXPECT_EQ(files(), 0);
-    {
-        RawSocket leaving(server_.port());
-        leaving.send(head + body.substr(1));
-        ASSERT_TRUE(test::eventually([&] { return files() == 1; }));
-    }
-    EXPECT_TRUE(test::eventually([&] { return files() == 0; }));
-}
-
 TEST_F(ServerTest, HoldsLittleOfABodyThatIsKeptElsewhere) {
     std::string body;
     for (int i = 0; body.size() < 3'000'000; ++i) body += std::to_string(i);
     const auto sent = " HTTP/1.1\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
     EXPECT_TRUE(exchange("PUT /kept" + sent).ends_with("\r\n\r\n" + body));
     EXPECT_TRUE(exchange("PUT /kept?fails" + sent).starts_with("HTTP/1.1 503 "));
+    EXPECT_EQ(files(), 0);
+    {
+        RawSocket leaving(server_.port());
+        leaving.send("PUT /kept" + sent.substr(0, sent.size() - 1));
+        ASSERT_TRUE(test::eventually([&] { return files() == 1; }));
+    }
+    EXPECT_TRUE(test::eventually([&] { return files() == 0; }));
 }
 
 TEST_F(ServerTest, BodiesShareTheirBudget) {

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "net/certificate_roots.h"
 #include "net/client.h"
 #include "support/conversation.h"
 #include "support/tls_server.h"

@@ -529,7 +529,6 @@ TEST_F(Builder, ASecondBuilderChangesTheConnectorOfTheFirst) {
 
     caller = "bob@example.com";
     id = bobs;
-    EXPECT_THAT(text_or_empty(define(stream("leads"))["message"]), StartsWith("Somebody else has created"));
     EXPECT_THAT(text_or_empty(define(stream("leads"))), StartsWith("the connector 'crm' exists: add or replace one"));
     EXPECT_EQ(stored("SELECT max(version) FROM _tavro_connectors WHERE name='crm'"), version);
     ASSERT_TRUE(act({{"op", "stream_set"}, {"stream", stream("leads")}}).is_object());

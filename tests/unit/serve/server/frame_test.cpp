@@ -28,7 +28,7 @@ class FrameTest : public testing::Test {
             return std::string();
         };
         const auto take_file = [](AdministratorCall& call) -> Answer {
-            return Json{call.store.workspace(), read_file(call.request.body_file->path())};
+            return Json{call.store.workspace(), read_file(call.file->path())};
         };
         const auto greet = [](ServerCall& call) -> Answer {
             return net::accept_websocket(call.request, {.on_open = [](const auto& socket) { socket->send("hello"); }});

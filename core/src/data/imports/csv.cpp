@@ -45,8 +45,8 @@ void refuse_other_format(std::string_view text) {
     const auto format = other_format(text);
     if (format.empty()) return;
     throw Error(fmt::format(
-        "This file is {}, not CSV. Save it as CSV in the program that it comes from (in Excel: File, Save As, "
-        "CSV). Then send that file.",
+        "This file is {}, not CSV. Save it as CSV in the program that it comes from (in Excel: File, Save As, CSV). "
+        "Then send that file.",
         format));
 }
 

@@ -28,7 +28,7 @@ const std::map<std::string_view, Texts> kWords = {
       "_tavro_passages", "_tavro_deps"}},
     {"column", {"id",     "id",    "id",          "name",      "name",        "email", "region", "age",
                 "pay",    "text",  "about",       "person_id", "total",       "note",  "amount", "holder",
-                "secret", "rowid", "_updated_at", "_raw",      "_sync_error", "x",     "absent", "ID"}},
+                "secret", "rowid", "_import_id",  "_raw",      "_sync_error", "x",     "absent", "ID"}},
     {"number", {"1", "2", "3", "4", "5", "7", "10", "41", "44", "100", "120", "5000", "5001", "7001", "-1", "0"}},
     {"word",
      {"Ada", "Cleo", "Bo", "Dora", "north", "south", "late", "omicron", "sigma", "ada@x.org", "ADA@x.org", "P-0", "Lea",

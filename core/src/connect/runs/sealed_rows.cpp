@@ -1,6 +1,7 @@
 #include "runs/sealed_rows.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 
 #include <algorithm>
 #include <set>
@@ -9,11 +10,13 @@
 #include "connections/stream_progress.h"
 #include "db/sql.h"
 #include "definitions/connector.h"
+#include "defs/views.h"
 #include "guard/agent_write.h"
 #include "outbox/arrivals.h"
 #include "outbox/conflicts.h"
 #include "runs/deletions.h"
 #include "runs/rounded_ids.h"
+#include "store/versions.h"
 
 namespace tavro {
 
@@ -361,6 +364,7 @@ void sealed_rows_forget_clear_values(const Caller& caller, const StreamSpec& sha
         if (!found.empty()) std::ranges::copy(earlier_columns(*db, shape, found), std::back_inserter(found));
         return found;
     }();
+    if (columns.empty()) return;
     const auto history = "table_name=" + sql::literal(shape.target_table);
     for (const auto& column : columns) {
         const auto without = [&](const char* value) {
@@ -373,6 +377,18 @@ void sealed_rows_forget_clear_values(const Caller& caller, const StreamSpec& sha
         update_in_short_writes(
             caller, shape.target_table, sql::ident(column) + "=NULL",
             fmt::format("_connection={} AND {} IS NOT NULL", sql::literal(connection), sql::ident(column)));
+    }
+    const auto views = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
+        db.run("UPDATE _tavro_check_results SET sample=NULL WHERE " + was_computed_from({shape.target_table}));
+        return empty_matviews_of(db, {shape.target_table});
+    });
+    for (const auto& view : views) {
+        try {
+            refresh_matview(caller.store, caller.person.email, view);
+        } catch (const Error& error) {
+            spdlog::warn("the view '{}' in '{}' is empty until it is refreshed: {}", view, caller.store.workspace(),
+                         error.what());
+        }
     }
 }
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "db/sql.h"
 #include "store/dependencies.h"
 
 namespace tavro {
@@ -25,6 +26,14 @@ HAVING NOT EXISTS (SELECT 1 FROM views WHERE versions IS NULL))sql",
                                               stored_table_name(""), present_version("sources.name"));
     const auto sources = sources_of(db, sql);
     return db.find<std::string>(kVersions, text_list_json(std::vector(sources.begin(), sources.end())));
+}
+
+std::string was_computed_from(const std::vector<std::string>& tables) {
+    if (tables.empty()) return "false";
+    return fmt::format(
+        "(versions IS NULL OR EXISTS (SELECT 1 FROM json_each(iif(json_valid(versions), versions, '{{}}')) "
+        "WHERE key IN (SELECT value FROM json_each({}))))",
+        sql::literal(text_list_json(tables)));
 }
 
 std::optional<std::string> behind_their_tables(db::Connection& db, std::span<const std::string> tables) {

@@ -544,7 +544,7 @@ TEST_F(Progress, APseudonymLeavesNoClearValue) {
     EXPECT_EQ(pseudonyms(std::string(kPages) + ";"), "39") << "the code alone has changed";
 }
 
-// Nor do the columns that took the same field before, and the whole records.
+// Nor do the columns that took the same field before, the whole records, and persisted views.
 TEST_F(Progress, APseudonymLeavesNoClearValueInAnotherColumn) {
     records() = some(0, 3, "Ada Byron", "2024-01");
     connect();
@@ -552,9 +552,11 @@ TEST_F(Progress, APseudonymLeavesNoClearValueInAnotherColumn) {
     EXPECT_EQ(read(), R"(["ok"])");
     use(kPages);
     EXPECT_EQ(read(), R"(["ok"])");
+    call("view_define", {{"name", "kept"}, {"sql", "SELECT name FROM items"}, {"materialize", true}});
     pack_set(Caller::administrator(store), "anonymization", true, Texts{"fetch"});
     use(kPages, R"({"mapping":{"at":"at"},"updated_at":"at","transform":{"name":"anonymization.pseudonym"}})");
     EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(rows("SELECT count(*), count(name) FROM kept"), "3,0");
     EXPECT_EQ(rows("SELECT count(*) FROM items WHERE concat(name, called, _raw) GLOB '*Ada*'"), "0");
     EXPECT_EQ(rows("SELECT count(*) FROM _tavro_history WHERE concat(old, new) GLOB '*Ada*'"), "0");
 }

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "catalog/history.h"
 #include "connections/stream_progress.h"
 #include "db/sql.h"
 #include "definitions/connector.h"
@@ -269,36 +270,41 @@ std::vector<std::string> earlier_columns(db::Connection& db, const StreamSpec& s
     return columns;
 }
 
-// No trigger runs while this exists, so the history does not take up again what it has to forget.
-class WithoutTriggers {
-  public:
-    explicit WithoutTriggers(db::Connection& db) : db_(db) { set(0); }
-    ~WithoutTriggers() { set(1); }
-    WithoutTriggers(const WithoutTriggers&) = delete;
-    WithoutTriggers& operator=(const WithoutTriggers&) = delete;
-
-  private:
-    void set(int enabled) { sqlite3_db_config(db_.handle(), SQLITE_DBCONFIG_ENABLE_TRIGGER, enabled, nullptr); }
-
-    db::Connection& db_;
-};
-
-// Everybody else waits while a write goes on, so a large table takes many.
-void update_in_short_writes(const Caller& caller, const std::string& table, const std::string& assignments,
-                            const std::string& condition) {
+// Everybody else waits while a write goes on, so a large table takes many. Each gets the condition for its rows.
+void in_short_writes(const Caller& caller, const std::string& table, const std::string& condition,
+                     const std::function<void(db::Connection&, const std::string&)>& write) {
     constexpr int kRowsOfAWrite = 20'000;
     std::string rest = condition;
     for (bool is_done = false; !is_done;)
         with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
-            const WithoutTriggers silence(db);
             const auto next =
-                db.find<std::int64_t>(fmt::format("SELECT _rowid_ FROM {} WHERE {} ORDER BY _rowid_ "
-                                                  "LIMIT 1 OFFSET {}",
+                db.find<std::int64_t>(fmt::format("SELECT _rowid_ FROM {} WHERE {} ORDER BY _rowid_ LIMIT 1 OFFSET {}",
                                                   sql::ident(table), rest, kRowsOfAWrite));
-            update_in_slices(db, table, assignments, next ? fmt::format("{} AND _rowid_<{}", rest, *next) : rest);
+            write(db, next ? fmt::format("{} AND _rowid_<{}", rest, *next) : rest);
             if (next) rest = fmt::format("{} AND _rowid_>={}", condition, *next);
             is_done = !next;
         });
+}
+
+void forget_values(const Caller& caller, const std::string& table, const std::string& connection,
+                   const std::string& column) {
+    const auto name = sql::ident(column);
+    in_short_writes(caller, table, fmt::format("_connection={} AND {} IS NOT NULL", sql::literal(connection), name),
+                    [&](db::Connection& db, const std::string& rows) {
+                        drop_history_triggers(db, table);
+                        update_in_slices(db, table, name + "=NULL", rows);
+                        create_history_triggers(db, table);
+                    });
+    const auto without = [&](const char* value) {
+        return fmt::format("{0}=iif(column_name IS NULL AND json_valid({0}), json_replace({0}, {1}, NULL), NULL)",
+                           value, sql::literal("$." + json_text(column)));
+    };
+    in_short_writes(caller, "_tavro_history",
+                    fmt::format("table_name={} AND (column_name IS NULL OR column_name={})", sql::literal(table),
+                                sql::literal(column)),
+                    [&](db::Connection& db, const std::string& changes) {
+                        update_in_slices(db, "_tavro_history", without("old") + "," + without("new"), changes);
+                    });
 }
 
 }  // namespace
@@ -365,19 +371,7 @@ void sealed_rows_forget_clear_values(const Caller& caller, const StreamSpec& sha
         return found;
     }();
     if (columns.empty()) return;
-    const auto history = "table_name=" + sql::literal(shape.target_table);
-    for (const auto& column : columns) {
-        const auto without = [&](const char* value) {
-            return fmt::format("{0}=iif(column_name IS NULL AND json_valid({0}), json_replace({0}, {1}, NULL), NULL)",
-                               value, sql::literal("$." + json_text(column)));
-        };
-        update_in_short_writes(
-            caller, "_tavro_history", without("old") + "," + without("new"),
-            fmt::format("{} AND (column_name IS NULL OR column_name={})", history, sql::literal(column)));
-        update_in_short_writes(
-            caller, shape.target_table, sql::ident(column) + "=NULL",
-            fmt::format("_connection={} AND {} IS NOT NULL", sql::literal(connection), sql::ident(column)));
-    }
+    for (const auto& column : columns) forget_values(caller, shape.target_table, connection, column);
     const auto views = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         db.run("UPDATE _tavro_check_results SET sample=NULL WHERE " + was_computed_from({shape.target_table}));
         return empty_matviews_of(db, {shape.target_table});

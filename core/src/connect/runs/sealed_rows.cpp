@@ -286,13 +286,12 @@ void in_short_writes(const Caller& caller, const std::string& table, const std::
         });
 }
 
-void forget_values(const Caller& caller, const std::string& table, const std::string& connection,
-                   const std::string& column) {
+void forget_values(const Caller& caller, const std::string& table, const std::string& rows, const std::string& column) {
     const auto name = sql::ident(column);
-    in_short_writes(caller, table, fmt::format("_connection={} AND {} IS NOT NULL", sql::literal(connection), name),
-                    [&](db::Connection& db, const std::string& rows) {
+    in_short_writes(caller, table, fmt::format("{} AND {} IS NOT NULL", rows, name),
+                    [&](db::Connection& db, const std::string& some_rows) {
                         drop_history_triggers(db, table);
-                        update_in_slices(db, table, name + "=NULL", rows);
+                        update_in_slices(db, table, name + "=NULL", some_rows);
                         create_history_triggers(db, table);
                     });
     const auto without = [&](const char* value) {
@@ -364,14 +363,20 @@ void sealed_rows_end_reading(db::Connection& db, const StreamSpec& shape, std::s
 }
 
 void sealed_rows_forget_clear_values(const Caller& caller, const StreamSpec& shape, const std::string& connection) {
+    // No run comes for a connection that was removed.
+    std::vector<std::string> others;
     const auto columns = [&] {
         auto db = store_reader(caller.store);
+        others = connection_codes(*db, shape.connector);
+        std::erase(others, connection);
         auto found = newly_transformed(*db, shape, connection);
         if (!found.empty()) std::ranges::copy(earlier_columns(*db, shape, found), std::back_inserter(found));
         return found;
     }();
     if (columns.empty()) return;
-    for (const auto& column : columns) forget_values(caller, shape.target_table, connection, column);
+    const auto rows =
+        fmt::format("_connection NOT IN (SELECT value FROM json_each({}))", sql::literal(text_list_json(others)));
+    for (const auto& column : columns) forget_values(caller, shape.target_table, rows, column);
     const auto views = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         db.run("UPDATE _tavro_check_results SET sample=NULL WHERE " + was_computed_from({shape.target_table}));
         return empty_matviews_of(db, {shape.target_table});

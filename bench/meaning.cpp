@@ -9,7 +9,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "bench.h"
-#include "meaning/matrix.h"
+#include "meaning/vectors.h"
 #include "meaning/passages.h"
 #include "support/eventually.h"
 #include "support/model_files.h"
@@ -178,7 +178,7 @@ void measure_search(Server& server) {
     server.call("sql_execute", {{"sql", "UPDATE notes SET body='a new text' WHERE id=5000"}});
     wait_for_index(server);
     print_row("the same just after one row was indexed", repeat(1, search));
-    print_memory("memory with model and matrix, without mapped files", server.pid(), "RssAnon");
+    print_memory("memory with model and vectors, without mapped files", server.pid(), "RssAnon");
 }
 
 }  // namespace

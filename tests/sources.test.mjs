@@ -10,8 +10,8 @@ const SOURCES = new URL("../core/src/", import.meta.url).pathname;
 // other, so these folders ask `Sight` about both at once. Each exception has its reason.
 const ABOUT_ONE_ALONE = {
     "connect/definitions/whole_sight.cpp": "only a policy lacks the tables that do not exist",
-    "connect/writeback/masked_values.cpp": "only policies hide rows and mask values",
     "connect/writeback/outbox_tools.cpp": "under a policy an agent follows its own person's changes",
+    "connect/writeback/writes.cpp": "only policies hide rows and mask values",
     "data/catalog/rows.cpp": "only policies hide rows and mask values",
     "data/defs/checks.cpp": "under a policy a check runs anew, so its stored results are not told",
     "data/defs/describe.cpp": "an agent is told of each by itself",

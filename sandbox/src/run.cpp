@@ -5,7 +5,6 @@
 
 #include "compiler.h"
 #include "engine.h"
-#include "local_dates.h"
 #include "script_api.h"
 #include "script_host.h"
 
@@ -21,10 +20,9 @@ class Run {
         : options_(options),
           engine_(options.memory_limit, stack_limit, &options.memory),
           context_(new_context(
-              engine_, {JS_AddIntrinsicBaseObjects, JS_AddIntrinsicDate, add_local_dates, JS_AddIntrinsicRegExp,
-                        JS_AddIntrinsicJSON, JS_AddIntrinsicProxy, JS_AddIntrinsicMapSet, JS_AddIntrinsicTypedArrays,
-                        JS_AddIntrinsicPromise, JS_AddIntrinsicWeakRef, JS_AddIntrinsicAToB, JS_AddIntrinsicBigInt,
-                        JS_AddPerformance})),
+              engine_, {JS_AddIntrinsicBaseObjects, JS_AddIntrinsicDate, JS_AddIntrinsicRegExp, JS_AddIntrinsicJSON,
+                        JS_AddIntrinsicProxy, JS_AddIntrinsicMapSet, JS_AddIntrinsicTypedArrays, JS_AddIntrinsicPromise,
+                        JS_AddIntrinsicWeakRef, JS_AddIntrinsicAToB, JS_AddIntrinsicBigInt, JS_AddPerformance})),
           js_(context_.get()),
           host_(engine_, js_, options) {
         JS_SetHostPromiseRejectionTracker(engine_.runtime(), track_rejection, this);

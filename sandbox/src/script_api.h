@@ -6,10 +6,38 @@ namespace tavro::sandbox {
 // replace any global that is not taken into a constant here.
 constexpr const char* script_api = R"js((function (host, given) {
     'use strict';
-    const { Error, Proxy } = globalThis;
+    const { Date, Error, Proxy, RangeError } = globalThis;
     const { isArray } = Array;
     const { parse } = JSON;
-    const { defineProperty } = Object;
+    const { defineProperty, keys } = Object;
+
+    // The engine's own texts of dates pass over the zone that a script names, and so give another time. Here a date is
+    // told as the clocks of the zone show it. Three languages are enough to calculate with and to ask a service by, and
+    // options may only spell out the form that such a text has anyway.
+    const dayForm = { year: 'numeric', month: '2-digit', day: '2-digit' };
+    const clockForm = { hour: '2-digit', minute: '2-digit', second: '2-digit' };
+    const forms = { toLocaleString: { ...dayForm, ...clockForm }, toLocaleDateString: dayForm, toLocaleTimeString: clockForm };
+    for (const name of keys(forms)) {
+        const plain = Date.prototype[name];
+        const isForm = (options) => keys({ ...options, ...forms[name] }).every((key) => options[key] === forms[name][key]);
+        const text = function (language, options) {
+            if ((language === undefined && options === undefined) || isNaN(this)) return plain.call(this);
+            const { timeZone = 'UTC', hour12, ...others } = options || {};
+            const there = new Date(+this + host.zoneOffset(timeZone, +this));
+            const [day, clock] = there.toISOString().slice(0, -5).split('T');
+            const told = {
+                'en-US': plain.call(there).replace(/(?<!:)\b0(?=\d[/:])/g, ''),
+                'sv-SE': { toLocaleString: `${day} ${clock}`, toLocaleDateString: day, toLocaleTimeString: clock }[name],
+                'en-CA': name === 'toLocaleDateString' && day,
+            }[language || 'en-US'];
+            const isUs = !language || language === 'en-US';
+            const hasUsualHours = hour12 === undefined || hour12 === isUs;
+            if (told && hasUsualHours && (keys(others).length === 0 || (!isUs && isForm(others)))) return told;
+            throw new RangeError(`${name} takes no other option than timeZone here, and the languages en-US, sv-SE and, ` +
+                                 'for a day, en-CA');
+        };
+        defineProperty(Date.prototype, name, { value: text, writable: true, configurable: true });
+    }
 
     // A loop over pages that asks for a header which never comes would end after the first one.
     const refuseUnknown = {

@@ -1,5 +1,7 @@
 #include "script_host.h"
 
+#include <unicode/timezone.h>
+
 #include <algorithm>
 #include <atomic>
 #include <iterator>
@@ -59,7 +61,8 @@ const ScriptHost::Function ScriptHost::functions[] = {{"http", &ScriptHost::http
                                                       {"setState", &ScriptHost::set_state},
                                                       {"moreRecords", &ScriptHost::more_records},
                                                       {"cursorMoved", &ScriptHost::cursor_moved},
-                                                      {"cancelled", &ScriptHost::cancelled}};
+                                                      {"cancelled", &ScriptHost::cancelled},
+                                                      {"zoneOffset", &ScriptHost::zone_offset}};
 
 ScriptHost::ScriptHost(Engine& engine, JSContext* js, const SandboxOptions& options)
     : engine_(engine), js_(js), options_(options), calls_left_(options.call_budget) {}
@@ -419,5 +422,19 @@ JSValue ScriptHost::cursor_moved(Arguments) {
 }
 
 JSValue ScriptHost::cancelled(Arguments) { return JS_NewBool(js_, options_.cancel.stop_requested()); }
+
+// How many milliseconds the zone's clocks are ahead of UTC at that time.
+JSValue ScriptHost::zone_offset(Arguments arguments) {
+    const auto name = text_of(js_, arguments[0]);
+    double time = 0;
+    if (!name || JS_ToFloat64(js_, &time, arguments[1]) < 0) return JS_EXCEPTION;
+    const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(icu::UnicodeString::fromUTF8(*name)));
+    if (*zone == icu::TimeZone::getUnknown())
+        return JS_ThrowRangeError(js_, "Invalid time zone specified: %s", name->c_str());
+    std::int32_t offset = 0, summer_time = 0;
+    UErrorCode status = U_ZERO_ERROR;
+    zone->getOffset(time, /*local=*/false, offset, summer_time, status);
+    return JS_NewInt32(js_, offset + summer_time);
+}
 
 }  // namespace tavro::sandbox

@@ -51,6 +51,7 @@ class ScriptHost {
     JSValue more_records(Arguments arguments);
     JSValue cursor_moved(Arguments arguments);
     JSValue cancelled(Arguments arguments);
+    JSValue zone_offset(Arguments arguments);
 
     std::optional<HttpRequest> request_of(JSValueConst request);
     using Answer = HostAnswer<HttpAnswer>;

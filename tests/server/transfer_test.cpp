@@ -143,7 +143,7 @@ TEST_F(Transfer, WhatIsNoExportChangesNothingAndLeavesNoFile) {
         {bytes.substr(0, bytes.size() - 100), std::string(64, '0'), wrong_key},
         {with_damage(bytes, 0, 16), exported.key(), damaged},
         {with_damage(bytes, 200, 1), exported.key(), damaged},
-        {with_damage(bytes, 0, 4096), exported.key(), damaged},
+        {with_damage(bytes, 100, 3900), exported.key(), damaged},
         {with_damage(bytes, 0, 4096), std::string(64, '0'), wrong_key},
         {bytes, std::string(63, '0') + "g", "header x-transfer-key: the 64 hexadecimal characters"},
     };

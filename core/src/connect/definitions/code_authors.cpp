@@ -31,35 +31,18 @@ CodeAuthors read_authors(const Json& stored) {
     return authors;
 }
 
-// Who wrote the code but can no longer read would stop a stream that ran until now, so whoever saved the version
-// answers in their place.
-void replace_people_who_left(db::Connection& db, CodeAuthors& authors, const Author& saver) {
-    const auto has_left = [&](const Author& author) {
-        return author.email != kImporter &&
-               db.count("SELECT count(*) FROM _tavro_people, json_each(rights) WHERE email=? AND value='read'",
-                        author.email) == 0;
-    };
-    for (auto& [stream, people] : authors) {
-        std::erase_if(people, has_left);
-        if (people.empty()) people.push_back(saver);
+// Whoever has saved the connector by that version and still reads here, or else the last who did.
+std::vector<Author> savers(db::Connection& db, const Connector& connector) {
+    std::vector<Author> people;
+    Author last;
+    for (auto& row : db.query("SELECT saved_by, saved_through, saved_by=?1 OR EXISTS(SELECT 1 FROM _tavro_people, "
+                              "json_each(rights) WHERE email=saved_by AND value='read') FROM _tavro_connector_versions "
+                              "WHERE name=?2 AND version<=?3 GROUP BY 1, 2 ORDER BY max(version)",
+                              kImporter, connector.name, connector.version)) {
+        last = {row.text(0), row.text(1)};
+        if (row.integer(2) != 0) people.push_back(last);
     }
-}
-
-// The authors of the connector's version now, by all versions up to it.
-CodeAuthors authors_by_versions(db::Connection& db, const std::string& name, std::int64_t version) {
-    CodeAuthors authors;
-    ConnectorSpec earlier;
-    Author saver;
-    for (auto& row : db.query("SELECT spec, saved_by, saved_through FROM _tavro_connector_versions "
-                              "WHERE name=? AND version<=? ORDER BY version",
-                              name, version)) {
-        ConnectorSpec spec(name, parse_json(row.view(0)).value_or(nullptr));
-        saver = {row.text(1), row.text(2)};
-        authors = next_code_authors(authors, earlier, spec, saver, "");
-        earlier = std::move(spec);
-    }
-    replace_people_who_left(db, authors, saver);
-    return authors;
+    return people.empty() ? std::vector{last} : people;
 }
 
 }  // namespace
@@ -90,30 +73,13 @@ Json code_authors_json(const CodeAuthors& authors) {
 }
 
 CodeAuthors code_authors(db::Connection& db, const Connector& connector) {
+    const auto stored =
+        db.find<std::string>("SELECT code_authors FROM _tavro_connector_versions WHERE name=? AND version=?",
+                             connector.name, connector.version);
+    if (const auto authors = parse_json(stored.value_or(""))) return read_authors(*authors);
     CodeAuthors authors;
-    Author saver;
-    for (auto& row : db.query("SELECT saved_by, saved_through, code_authors FROM _tavro_connector_versions "
-                              "WHERE name=? AND version=?",
-                              connector.name, connector.version)) {
-        if (const auto stored = parse_json(row.view(2))) return read_authors(*stored);
-        saver = {row.text(0), row.text(1)};
-    }
-    for (const auto& stream : connector.spec.streams) authors[stream.name] = {saver};
+    for (const auto& stream : connector.spec.streams) authors[stream.name] = savers(db, connector);
     return authors;
-}
-
-void record_code_authors(db::Connection& db) {
-    struct Version {
-        std::string name;
-        std::int64_t number;
-    };
-    std::vector<Version> unrecorded;
-    for (auto& row : db.query("SELECT name, version FROM _tavro_connectors JOIN _tavro_connector_versions v "
-                              "USING(name, version) WHERE v.code_authors IS NULL"))
-        unrecorded.push_back({row.text(0), row.integer(1)});
-    for (const auto& [name, version] : unrecorded)
-        db.run("UPDATE _tavro_connector_versions SET code_authors=? WHERE name=? AND version=?",
-               code_authors_json(authors_by_versions(db, name, version)), name, version);
 }
 
 }  // namespace tavro

@@ -21,10 +21,8 @@ CodeAuthors next_code_authors(const CodeAuthors& before, const ConnectorSpec& ea
 
 Json code_authors_json(const CodeAuthors& authors);
 
-// Those of a stored version. A version that does not tell them has whoever saved it for all.
+// Those of a stored version. An earlier release did not record them: there everybody who has saved the connector
+// answers for all of its code.
 CodeAuthors code_authors(db::Connection& db, const Connector& connector);
-
-// Finds out from the earlier versions who wrote the code of the connectors that a release without this record saved.
-void record_code_authors(db::Connection& db);
 
 }  // namespace tavro

@@ -43,10 +43,6 @@ struct Fields {
     MaybeText address(std::string_view key) const { return check_https_url(given.json(key), label_of(key), local); }
 };
 
-void keep(Json& stored, const char* key, const MaybeText& text) {
-    if (text) stored[key] = *text;
-}
-
 template <typename Rule>
 bool is_text_list(const Json& value, std::size_t most, Rule&& rule) {
     const auto texts = text_list(value);
@@ -76,9 +72,9 @@ Json api_docs_source(const Fields& source) {
     if (!docs)
         refuse(source.label_of("docs_url"), "the reference page of this endpoint in the official API documentation");
     Json stored = {{"kind", "api_docs"}, {"docs_url", *docs}};
-    keep(stored, "endpoint", check_endpoint(source, "endpoint"));
-    keep(stored, "docs_version", source.text("docs_version", 60));
-    keep(stored, "openapi", source.address("openapi"));
+    keep_member(stored, "endpoint", or_null(check_endpoint(source, "endpoint")));
+    keep_member(stored, "docs_version", or_null(source.text("docs_version", 60)));
+    keep_member(stored, "openapi", or_null(source.address("openapi")));
     return stored;
 }
 
@@ -104,8 +100,8 @@ std::string check_learned_page(const Fields& source) {
 Json learned_site_source(const Fields& source) {
     Json stored = {{"kind", "learned_site"}};
     stored["page"] = check_learned_page(source);
-    keep(stored, "request", check_endpoint(source, "request"));
-    keep(stored, "learned_in", source.text("learned_in", 80));
+    keep_member(stored, "request", or_null(check_endpoint(source, "request")));
+    keep_member(stored, "learned_in", or_null(source.text("learned_in", 80)));
     if (source.given.json("calls").is_array()) {
         auto& calls = stored["calls"] = Json::array();
         for (const auto& call : source.given.list("calls"))
@@ -170,6 +166,10 @@ bool is_category(const std::string& word) { return contains(kCategories, word); 
 bool is_language(const std::string& code) { return code.size() == 2 && std::ranges::all_of(code, is_lower); }
 
 }  // namespace
+
+void keep_member(Json& stored, const char* name, Json value) {
+    if (!value.is_null()) stored[name] = std::move(value);
+}
 
 MaybeText check_plain_text(const Json& value, std::string_view label, std::size_t most_characters) {
     if (value.is_null()) return std::nullopt;

@@ -21,6 +21,9 @@ class FieldRefused : public Error {
     using Error::Error;
 };
 
+// Adds a member in the form in which it is stored, unless that is null.
+void keep_member(Json& stored, const char* name, Json value);
+
 // The trimmed text; absent when nothing is left.
 std::optional<std::string> check_plain_text(const Json& value, std::string_view label, std::size_t most_characters);
 // The address as written. Nothing is ever sent to it, so its host is not looked up.

@@ -11,7 +11,6 @@
 #include "db/sql.h"
 #include "definitions/connector.h"
 #include "definitions/headers.h"
-#include "definitions/member_checks.h"
 #include "definitions/package_checks.h"
 #include "seal/seal_guard.h"
 #include "transforms/stream_transforms.h"
@@ -67,67 +66,41 @@ Json check_idempotency(JsonView given) {
     return stored;
 }
 
-// Checks the write handlers of one stream.
-class WriteChecks {
-  public:
-    WriteChecks(const Columns& mapped, const Columns& key, std::string label, net::LocalAddresses local)
-        : mapped_(mapped), key_(key), label_(std::move(label)), local_(local) {}
+constexpr auto kHandlers = "write: {create, update, fetch?}: JavaScript, at least create or update";
 
-    Json stored(JsonView write) {
-        require(write.has("create") || write.has("update"), kHandlers);
-        Json stored;
-        check_members<WriteChecks>(kWriteMembers, *this, kChecks, write, stored);
-        return stored;
+Json check_write_mapping(const Json& value, const Columns& all, const Columns& key) {
+    const auto mapped = mapped_columns(value);
+    require(mapped && std::ranges::includes(all, *mapped) && std::ranges::includes(*mapped, key),
+            "write.mapping: {mapped column: 'dotted.path'}, with every key column");
+    return value;
+}
+
+Json check_written_columns(const Json& value, const Columns& all, const Columns& key) {
+    const auto listed = listed_columns(value);
+    const auto writable = [&](const auto& name) { return all.contains(name) && !key.contains(name); };
+    require(listed && std::ranges::all_of(*listed, writable), "write.columns: mapped columns other than the key");
+    return value;
+}
+
+// The write handlers of a stream with these mapped columns and this key.
+Json check_write(JsonView write, const Columns& mapped, const Columns& key, const std::string& label,
+                 net::LocalAddresses local) {
+    require(write.has("create") || write.has("update"), kHandlers);
+    Json stored;
+    for (const auto* handler : {"create", "update", "fetch"}) {
+        require(!write.has(handler) || is_code(write.json(handler)), kHandlers);
+        keep_member(stored, handler, write.json(handler));
     }
-
-  private:
-    static constexpr auto kHandlers = "write: {create, update, fetch?}: JavaScript, at least create or update";
-
-    Json handler(const Json& code) {
-        require(code.is_null() || is_code(code), kHandlers);
-        return code;
-    }
-    Json idempotency(const Json& value) { return value.is_null() ? Json() : check_idempotency(value); }
-    Json mapping(const Json& value) {
-        if (value.is_null()) return value;
-        const auto mapped = mapped_columns(value);
-        require(mapped && std::ranges::includes(mapped_, *mapped) && std::ranges::includes(*mapped, key_),
-                "write.mapping: {mapped column: 'dotted.path'}, with every key column");
-        return value;
-    }
-    Json columns(const Json& value) {
-        if (value.is_null()) return value;
-        const auto listed = listed_columns(value);
-        const auto writable = [&](const auto& name) { return mapped_.contains(name) && !key_.contains(name); };
-        require(listed && std::ranges::all_of(*listed, writable), "write.columns: mapped columns other than the key");
-        return value;
-    }
-    Json rate_per_minute(const Json& value) {
-        require(value.is_null() || (value.is_number_integer() && value >= 1),
-                "write.rate_per_minute: a whole number, at least 1");
-        return value;
-    }
-    Json source(const Json& value) { return check_source(value, label_ + ".source", local_); }
-    Json access(const Json& value) { return check_access(value, label_ + ".access", local_); }
-
-    static const MemberCheck<WriteChecks> kChecks[9];
-
-    const Columns &mapped_, &key_;
-    const std::string label_;
-    const net::LocalAddresses local_;
-};
-
-const MemberCheck<WriteChecks> WriteChecks::kChecks[] = {
-    {"create", &WriteChecks::handler},
-    {"update", &WriteChecks::handler},
-    {"fetch", &WriteChecks::handler},
-    {"idempotency", &WriteChecks::idempotency},
-    {"mapping", &WriteChecks::mapping},
-    {"columns", &WriteChecks::columns},
-    {"rate_per_minute", &WriteChecks::rate_per_minute},
-    {"source", &WriteChecks::source},
-    {"access", &WriteChecks::access},
-};
+    if (write.has("idempotency")) stored["idempotency"] = check_idempotency(write["idempotency"]);
+    if (write.has("mapping")) stored["mapping"] = check_write_mapping(write.json("mapping"), mapped, key);
+    if (write.has("columns")) stored["columns"] = check_written_columns(write.json("columns"), mapped, key);
+    require(!write.has("rate_per_minute") || write.maybe_integer("rate_per_minute").value_or(0) >= 1,
+            "write.rate_per_minute: a whole number, at least 1");
+    keep_member(stored, "rate_per_minute", write.json("rate_per_minute"));
+    keep_member(stored, "source", check_source(write.json("source"), label + ".source", local));
+    keep_member(stored, "access", check_access(write.json("access"), label + ".access", local));
+    return stored;
+}
 
 // Checks one stream, member by member. The later checks rest on what the earlier ones have found.
 class StreamChecks {
@@ -136,7 +109,34 @@ class StreamChecks {
         : db_(db), name_(name), label_("stream " + name), of_mcp_server_(of_mcp_server), rules_(rules) {}
 
     Json stored(JsonView stream) try {
-        check_members<StreamChecks>(kStreamMembers, *this, kChecks, stream, stored_);
+        const auto keep = [&](const char* name, Json value) { keep_member(stored_, name, std::move(value)); };
+        const auto given = [&](const char* name) -> const Json& { return stream.json(name); };
+        keep("name", name_);
+        keep("code", code(given("code")));
+        keep("target_table", target_table(given("target_table")));
+        keep("mapping", mapping(given("mapping")));
+        keep("key_columns", key_columns(given("key_columns")));
+        keep("types", types(given("types")));
+        for (const auto* marker : {"created_at", "updated_at", "deleted_flag"}) {
+            require(!stream.has(marker) || mapped_.contains(stream.text(marker)),
+                    fmt::format("{}: a column of the mapping", marker));
+            keep(marker, given(marker));
+        }
+        for (const auto* flag : {"raw", "connection_in_key"}) {
+            require(!stream.has(flag) || given(flag).is_boolean(), fmt::format("{}: true or false", flag));
+            keep(flag, given(flag));
+        }
+        keep("incremental", incremental(given("incremental")));
+        keep("max_pages", max_pages(given("max_pages")));
+        keep("schedule", schedule(given("schedule")));
+        keep("batching", batching(given("batching")));
+        keep("write", write(given("write")));
+        keep("transform", transform(given("transform")));
+        keep("source", check_source(given("source"), label_ + ".source", rules_.addresses));
+        keep("access", check_access(given("access"), label_ + ".access", rules_.addresses));
+        keep("description", or_null(check_plain_text(given("description"), label_ + ".description", 240)));
+        keep("params", check_parameters(given("params"), label_ + ".params", rules_.addresses));
+        keep("lane", check_lane(given("lane"), label_ + ".lane"));
         return std::move(stored_);
     } catch (const FieldRefused&) {
         throw;
@@ -145,7 +145,6 @@ class StreamChecks {
     }
 
   private:
-    Json name(const Json&) { return name_; }
     Json code(const Json& value) {
         require(is_code(value), "code: JavaScript that defines function run(ctx)");
         return value;
@@ -176,18 +175,6 @@ class StreamChecks {
         if (!value.is_null()) check_types(value, mapped_);
         return value;
     }
-    template <const char* name>
-    Json marker(const Json& value) {
-        require(value.is_null() || mapped_.contains(text_or_empty(value)),
-                fmt::format("{}: a column of the mapping", name));
-        return value;
-    }
-    template <const char* name>
-    Json flag(const Json& value) {
-        require(value.is_null() || value.is_boolean(), fmt::format("{}: true or false", name));
-        return value;
-    }
-
     Json incremental(const Json& value) {
         if (value.is_null()) return value;
         const auto& field = member(value, "cursor_field");
@@ -226,7 +213,7 @@ class StreamChecks {
     Json write(const Json& value) {
         if (value.is_null()) return value;
         require(!of_mcp_server_, "write: only for a connector with `base_url`");
-        return WriteChecks(mapped_, key_, label_ + ".write", rules_.addresses).stored(value);
+        return check_write(value, mapped_, key_, label_ + ".write", rules_.addresses);
     }
     Json transform(const Json& value) {
         if (value.is_null()) return value;
@@ -249,48 +236,12 @@ class StreamChecks {
                    : "name that one in `types`"));
     }
 
-    Json source(const Json& value) { return check_source(value, label_ + ".source", rules_.addresses); }
-    Json access(const Json& value) { return check_access(value, label_ + ".access", rules_.addresses); }
-    Json description(const Json& value) { return or_null(check_plain_text(value, label_ + ".description", 240)); }
-    Json params(const Json& value) { return check_parameters(value, label_ + ".params", rules_.addresses); }
-    Json lane(const Json& value) { return check_lane(value, label_ + ".lane"); }
-
-    static const MemberCheck<StreamChecks> kChecks[22];
-
     db::Connection& db_;
     const std::string name_, label_;
     const bool of_mcp_server_;
     const DefinitionRules& rules_;
     Columns mapped_, key_;
     Json stored_;
-};
-
-constexpr char kCreatedAt[] = "created_at", kUpdatedAt[] = "updated_at", kDeletedFlag[] = "deleted_flag";
-constexpr char kRaw[] = "raw", kConnectionInKey[] = "connection_in_key";
-
-const MemberCheck<StreamChecks> StreamChecks::kChecks[] = {
-    {"name", &StreamChecks::name},
-    {"code", &StreamChecks::code},
-    {"target_table", &StreamChecks::target_table},
-    {"mapping", &StreamChecks::mapping},
-    {"key_columns", &StreamChecks::key_columns},
-    {"types", &StreamChecks::types},
-    {kCreatedAt, &StreamChecks::marker<kCreatedAt>},
-    {kUpdatedAt, &StreamChecks::marker<kUpdatedAt>},
-    {kDeletedFlag, &StreamChecks::marker<kDeletedFlag>},
-    {kRaw, &StreamChecks::flag<kRaw>},
-    {kConnectionInKey, &StreamChecks::flag<kConnectionInKey>},
-    {"incremental", &StreamChecks::incremental},
-    {"max_pages", &StreamChecks::max_pages},
-    {"schedule", &StreamChecks::schedule},
-    {"batching", &StreamChecks::batching},
-    {"write", &StreamChecks::write},
-    {"transform", &StreamChecks::transform},
-    {"source", &StreamChecks::source},
-    {"access", &StreamChecks::access},
-    {"description", &StreamChecks::description},
-    {"params", &StreamChecks::params},
-    {"lane", &StreamChecks::lane},
 };
 
 }  // namespace

@@ -11,7 +11,6 @@
 #include "definitions/auth_rules.h"
 #include "definitions/connector.h"
 #include "definitions/headers.h"
-#include "definitions/member_checks.h"
 #include "definitions/package_checks.h"
 #include "definitions/stream_rules.h"
 
@@ -73,97 +72,60 @@ Json check_rate_limit(JsonView limit) {
     return {{"per_minute", per_minute}};
 }
 
-class ConnectorChecks {
-  public:
-    ConnectorChecks(Store& store, JsonView spec, const DefinitionRules& rules, const std::stop_token& cancel)
-        : store_(store), spec_(spec), rules_(rules), addresses_(rules.addresses), cancel_(cancel) {}
+Json check_base_url(JsonView spec, const AddressRule& addresses, const std::stop_token& cancel) {
+    if (spec.has("base_url") == spec.has("mcp_url"))
+        throw Error("spec: an object with `base_url` (a web API) or `mcp_url` (an MCP server), never both");
+    if (!spec.has("base_url")) return nullptr;
+    const auto given = spec.text("base_url");
+    auto base = trim(given);
+    if (base.find('?') != base.npos) refuse_address("base_url");
+    while (base.ends_with('/')) base = trim(base.substr(0, base.size() - 1));
+    return check_address(base, "base_url", addresses, cancel);
+}
 
-    Json stored() {
-        Json stored;
-        check_members<ConnectorChecks>(kConnectorMembers, *this, kChecks, spec_, stored);
-        return stored;
+// Each member in its stored form. (Validation.GivesAStoredFormAgainAndDropsWhatItDoesNotKnow)
+Json checked_members(Store& store, JsonView spec, const DefinitionRules& rules, const std::stop_token& cancel) {
+    const auto& addresses = rules.addresses;
+    Json stored;
+    const auto keep = [&](const char* name, Json value) { keep_member(stored, name, std::move(value)); };
+    const auto keep_text = [&](const char* name, std::size_t most_characters) {
+        keep(name, or_null(check_plain_text(spec.json(name), name, most_characters)));
+    };
+    const auto keep_page = [&](const char* name) {
+        keep(name, or_null(check_https_url(spec.json(name), name, addresses)));
+    };
+    keep("name", or_null(spec.maybe_text("name")));
+    keep("base_url", check_base_url(spec, addresses, cancel));
+    if (spec.has("mcp_url")) {
+        keep("mcp_url", check_address(spec.text("mcp_url"), "mcp_url", addresses, cancel));
+        keep("kind", "mcp");
     }
-
-  private:
-    template <const char* name, std::size_t most_characters>
-    Json text(const Json& value) {
-        return or_null(check_plain_text(value, name, most_characters));
-    }
-    template <const char* name>
-    Json page(const Json& value) {
-        return or_null(check_https_url(value, name, addresses_));
-    }
-
-    Json name(const Json& value) { return value.is_string() ? value : Json(); }
-    Json base_url(const Json& value) {
-        if (spec_.has("base_url") == spec_.has("mcp_url"))
-            throw Error("spec: an object with `base_url` (a web API) or `mcp_url` (an MCP server), never both");
-        if (value.is_null()) return value;
-        const auto given = text_or_empty(value);
-        auto base = trim(given);
-        if (base.find('?') != base.npos) refuse_address("base_url");
-        while (base.ends_with('/')) base = trim(base.substr(0, base.size() - 1));
-        return check_address(base, "base_url", addresses_, cancel_);
-    }
-    Json mcp_url(const Json& value) {
-        return value.is_null() ? Json() : Json(check_address(text_or_empty(value), "mcp_url", addresses_, cancel_));
-    }
-    Json kind(const Json&) { return spec_.has("mcp_url") ? Json("mcp") : Json(); }
-    Json secrets(const Json& value) { return check_secrets(value); }
-    Json streams(const Json&) { return check_streams(*store_reader(store_), spec_, rules_); }
-    Json auth(const Json&) { return check_auth(spec_, addresses_, cancel_); }
-    Json auth_check(const Json& value) { return value.is_null() ? Json() : check_auth_check(value, addresses_); }
-    Json client_headers(const Json& value) { return value.is_null() ? Json() : check_client_headers(value); }
-    Json rate_limit(const Json& value) { return value.is_null() ? Json() : check_rate_limit(value); }
-    Json semver(const Json& value) { return check_semver(value); }
-    Json service(const Json& value) { return check_service(value, addresses_); }
-    Json categories(const Json& value) { return check_categories(value); }
-    Json languages(const Json& value) { return check_languages(value); }
-    Json personal_data(const Json& value) { return check_personal_data(value); }
-    Json origin(const Json& value) { return check_origin(value); }
-
-    static const MemberCheck<ConnectorChecks> kChecks[22];
-
-    Store& store_;
-    const JsonView spec_;
-    const DefinitionRules& rules_;
-    const AddressRule& addresses_;
-    const std::stop_token& cancel_;
-};
-
-constexpr char kDocsUrl[] = "docs_url", kTitle[] = "title", kDescription[] = "description", kChanges[] = "changes",
-               kIcon[] = "icon", kTermsUrl[] = "terms_url";
-
-const MemberCheck<ConnectorChecks> ConnectorChecks::kChecks[] = {
-    {"name", &ConnectorChecks::name},
-    {"base_url", &ConnectorChecks::base_url},
-    {"mcp_url", &ConnectorChecks::mcp_url},
-    {"kind", &ConnectorChecks::kind},
-    {kDocsUrl, &ConnectorChecks::page<kDocsUrl>},
-    {"secrets", &ConnectorChecks::secrets},
-    {"streams", &ConnectorChecks::streams},
-    {"auth", &ConnectorChecks::auth},
-    {"auth_check", &ConnectorChecks::auth_check},
-    {"client_headers", &ConnectorChecks::client_headers},
-    {"rate_limit", &ConnectorChecks::rate_limit},
-    {kTitle, &ConnectorChecks::text<kTitle, 80>},
-    {kDescription, &ConnectorChecks::text<kDescription, 400>},
-    {kChanges, &ConnectorChecks::text<kChanges, 240>},
-    {"semver", &ConnectorChecks::semver},
-    {"service", &ConnectorChecks::service},
-    {kIcon, &ConnectorChecks::page<kIcon>},
-    {kTermsUrl, &ConnectorChecks::page<kTermsUrl>},
-    {"categories", &ConnectorChecks::categories},
-    {"languages", &ConnectorChecks::languages},
-    {"personal_data", &ConnectorChecks::personal_data},
-    {"origin", &ConnectorChecks::origin},
-};
+    keep_page("docs_url");
+    keep("secrets", check_secrets(spec.json("secrets")));
+    keep("streams", check_streams(*store_reader(store), spec, rules));
+    keep("auth", check_auth(spec, addresses, cancel));
+    if (spec.has("auth_check")) keep("auth_check", check_auth_check(spec["auth_check"], addresses));
+    if (spec.has("client_headers")) keep("client_headers", check_client_headers(spec.json("client_headers")));
+    if (spec.has("rate_limit")) keep("rate_limit", check_rate_limit(spec["rate_limit"]));
+    keep_text("title", 80);
+    keep_text("description", 400);
+    keep_text("changes", 240);
+    keep("semver", check_semver(spec.json("semver")));
+    keep("service", check_service(spec.json("service"), addresses));
+    keep_page("icon");
+    keep_page("terms_url");
+    keep("categories", check_categories(spec.json("categories")));
+    keep("languages", check_languages(spec.json("languages")));
+    keep("personal_data", check_personal_data(spec.json("personal_data")));
+    keep("origin", check_origin(spec.json("origin")));
+    return stored;
+}
 
 }  // namespace
 
 ConnectorSpec validate_connector_spec(Store& store, std::string_view connector, const Json& given,
                                       const DefinitionRules& rules, const std::stop_token& cancel) {
-    return {connector, ConnectorChecks(store, given, rules, cancel).stored()};
+    return {connector, checked_members(store, given, rules, cancel)};
 }
 
 void refuse_mcp_oauth(const ConnectorSpec& spec) {

@@ -4,6 +4,9 @@
 #include <string>
 #include <string_view>
 
+#include "link/token_answer.h"
+#include "net/url.h"
+
 // Proof Key for Code Exchange (RFC 7636, method S256), for every sign-in that runs through a browser.
 namespace tavro {
 
@@ -17,5 +20,16 @@ struct Pkce {
     std::string challenge;
 };
 Pkce make_pkce(std::size_t verifier_bytes);
+
+// An OpenID provider repeats the nonce of a request in the token that tells who has signed in, and some refuse a
+// request without one. The challenge serves as the nonce, since no other sign-in has it.
+
+// The address of an authorization request, with a nonce when its `scope` asks for "openid". One that it has already, as
+// from a connector's definition, is replaced: it is the same for each sign-in, and would not tell them apart.
+net::Url with_nonce(const net::Url& request, const std::string& challenge);
+
+// False for tokens that were made for another sign-in. Some providers repeat no nonce: there the verifier alone proves
+// whose the code is.
+bool has_own_nonce(const TokenAnswer& answer, std::string_view verifier);
 
 }  // namespace tavro

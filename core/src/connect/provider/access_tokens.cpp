@@ -7,7 +7,7 @@
 
 #include "base/text.h"
 #include "connections/connection_changes.h"
-#include "link/nonce.h"
+#include "link/pkce.h"
 #include "provider/requests.h"
 #include "provider/sign_in_refusals.h"
 #include "sign_in/lasting_tokens.h"

@@ -10,7 +10,6 @@
 #include "connections/connections.h"
 #include "definitions/addresses.h"
 #include "definitions/whole_sight.h"
-#include "link/nonce.h"
 #include "link/pkce.h"
 #include "net/url.h"
 #include "provider/access_tokens.h"

@@ -12,6 +12,7 @@
 #include "base/time.h"
 #include "net/http.h"
 #include "net/url.h"
+#include "remote_mcp/probe.h"
 
 namespace tavro {
 
@@ -235,17 +236,25 @@ bool refresh_mcp_catalog(net::HttpClient& http, const McpCatalogSource& source, 
     return false;
 }
 
-void McpCatalogRefresher::refresh(Store& store) {
-    const auto stored = read_mcp_catalog_meta(*store_reader(store));
+Json McpDirectory::search(std::string_view words, const std::optional<std::string>& cursor) {
+    if (!cursor) refresh();
+    return search_mcp_catalog(store_, words, cursor.value_or(""));
+}
+
+std::string McpDirectory::kind_of(const std::string& address) {
+    return probe_mcp_server({http_, stop_}, notes_, store_, address).kind;
+}
+
+void McpDirectory::refresh() {
+    const auto stored = read_mcp_catalog_meta(*store_reader(store_));
     if (!is_due(stored, source_.refresh_period)) return;
     std::unique_lock lock(mutex_);
-    if (!running_ && std::chrono::steady_clock::now() >= next_try_)
-        running_ = thread_.post([this, &store] { run(store); });
+    if (!running_ && std::chrono::steady_clock::now() >= next_try_) running_ = thread_.post([this] { run(); });
     if (!stored.fetched_local) ended_.wait(lock, stop_, [&] { return !running_; });
 }
 
-void McpCatalogRefresher::run(Store& store) {
-    const bool refreshed = refresh_mcp_catalog(http_, source_, store, stop_);
+void McpDirectory::run() {
+    const bool refreshed = refresh_mcp_catalog(http_, source_, store_, stop_);
     const std::lock_guard lock(mutex_);
     running_ = false;
     next_try_ = refreshed ? Deadline() : deadline_after(kPauseAfterFailure);

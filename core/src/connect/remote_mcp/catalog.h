@@ -3,6 +3,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -11,6 +12,7 @@
 #include "base/cancel.h"
 #include "base/json.h"
 #include "net/client.h"
+#include "remote_mcp/server_notes.h"
 #include "store/store.h"
 
 // The local copy of the vendor's catalogue of public MCP servers.
@@ -26,21 +28,34 @@ struct McpCatalogSource {
 bool refresh_mcp_catalog(net::HttpClient& http, const McpCatalogSource& source, Store& store,
                          const std::stop_token& cancel);
 
-// Refreshes the copy beside the searches, so that a slow service holds none of them up.
-class McpCatalogRefresher {
-  public:
-    McpCatalogRefresher(net::HttpClient& http, const McpCatalogSource& source, std::stop_token stop)
-        : http_(http), source_(source), stop_(std::move(stop)) {}
+// {servers, next_cursor, copy_date, stale, last_error}. The featured servers come on the first page only, and a cursor
+// that cannot be read gives the first page.
+Json search_mcp_catalog(Store& store, std::string_view words, std::string_view cursor);
 
-    // Begins a refresh when the copy is due, unless one is under way or has failed within the last minute. It waits for
-    // the end only while there is no copy to search.
-    void refresh(Store& store);
+// What people look up about MCP servers before one is connected: the vendor's catalogue, and what a server asks for.
+// The default workspace keeps the copies, but nothing here tells of a workspace, so that nobody needs a right in it.
+class McpDirectory {
+  public:
+    McpDirectory(net::HttpClient& http, const McpCatalogSource& source, ServerNotes& notes, Store& store,
+                 std::stop_token stop)
+        : http_(http), source_(source), notes_(notes), store_(store), stop_(std::move(stop)) {}
+
+    // `search_mcp_catalog`. A search without a cursor first begins to refresh a copy that is due, unless that is under
+    // way or has failed within the last minute, and waits for the end only while there is no copy; somebody who pages
+    // through the copy keeps it.
+    Json search(std::string_view words, const std::optional<std::string>& cursor);
+
+    // The kind that `probe_mcp_server` finds.
+    std::string kind_of(const std::string& address);
 
   private:
-    void run(Store& store);
+    void refresh();
+    void run();
 
     net::HttpClient& http_;
     const McpCatalogSource& source_;
+    ServerNotes& notes_;
+    Store& store_;
     const std::stop_token stop_;
     std::mutex mutex_;
     std::condition_variable_any ended_;
@@ -48,9 +63,5 @@ class McpCatalogRefresher {
     Deadline next_try_{};
     BlockingPool thread_{1};
 };
-
-// {servers, next_cursor, copy_date, stale, last_error}. The featured servers come on the first page only, and a cursor
-// that cannot be read gives the first page.
-Json search_mcp_catalog(Store& store, std::string_view words, std::string_view cursor);
 
 }  // namespace tavro

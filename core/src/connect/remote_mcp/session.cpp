@@ -19,6 +19,7 @@ namespace {
 
 constexpr const char* kProtocolVersion = "2025-06-18";
 constexpr int kMostToolPages = 20;
+constexpr std::chrono::milliseconds kAnswerTimeout{5000};
 constexpr std::size_t kLongestQuote = 200;
 
 [[noreturn]] void throw_failure(const net::ClientError& error, std::chrono::milliseconds timeout,
@@ -81,12 +82,6 @@ McpClientSession::~McpClientSession() {
     closer_.close_mcp_session(options_.url, std::move(headers));
 }
 
-void McpClientSession::sign_in_with(net::Headers credentials) {
-    // The listener answers with the credentials that it began with.
-    if (!std::ranges::equal(credentials, options_.credentials)) listener_.reset();
-    options_.credentials = std::move(credentials);
-}
-
 void McpClientSession::open() {
     const Json result = mcp_rpc_call("initialize", mcp_initialize_params());
     if (auto version = JsonView(result).maybe_text("protocolVersion"); version != kProtocolVersion)
@@ -117,16 +112,14 @@ Json McpClientSession::list_tools() try {
 }
 
 Json McpClientSession::call_tool(std::string_view name, Json arguments, bool repeats_safely) {
-    if (session_id_ && !listener_) listener_.emplace(http_, options_.url, request_headers(), options_.cancel);
     return mcp_rpc_call("tools/call", {{"name", name}, {"arguments", std::move(arguments)}}, repeats_safely);
 }
 
 Json McpClientSession::mcp_rpc_call(std::string_view method, Json params, bool repeats_safely) {
     options_.await_turn();
     const auto id = ++counter_;
-    RpcAnswerReader reader(id, [this, deadline = deadline_after(options_.timeout)](const Json& request) {
-        ServerRequests(http_, options_.url, request_headers(), options_.cancel, deadline).answer(request);
-    });
+    const auto deadline = deadline_after(options_.timeout);
+    RpcAnswerReader reader(id, [&](const Json& request) { answer_server(request, deadline); });
     mcp_rpc_post(mcp_rpc_request(id, method, std::move(params)), &reader, repeats_safely);
     Json response = reader.response();
     const JsonView error = member(response, "error");
@@ -139,6 +132,30 @@ Json McpClientSession::mcp_rpc_call(std::string_view method, Json params, bool r
                                   quote(error.text("message")));
     if (error.json("code") == kMethodNotFound) throw McpMethodNotFound(text);
     throw Error(text);
+}
+
+// Without an answer, the server's tool ends by its own time limit.
+void McpClientSession::answer_server(const Json& request, Deadline deadline) const {
+    Json answer = {{"jsonrpc", "2.0"}, {"id", member(request, "id")}};
+    if (member(request, "method") == "ping") {
+        answer["result"] = Json::object();
+    } else {
+        answer["error"] = {{"code", kMethodNotFound}, {"message", "Method not found"}};
+    }
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Deadline::clock::now());
+    try {
+        http_.send({.method = "POST",
+                    .url = options_.url,
+                    .headers = request_headers(),
+                    .body = json_text(answer),
+                    .timeout = std::min(left, kAnswerTimeout),
+                    .cancel = options_.cancel,
+                    .on_head = [](const net::Response&) { return false; },
+                    .repeats_safely = true,
+                    .public_only = true});
+    } catch (const Error& error) {
+        spdlog::debug("an MCP server did not take the answer to its request: {}", error.what());
+    }
 }
 
 void McpClientSession::mcp_rpc_post(const Json& message, RpcAnswerReader* reader, bool repeats_safely) {

@@ -13,7 +13,6 @@
 #include "base/json.h"
 #include "net/client.h"
 #include "remote_mcp/rpc_answer.h"
-#include "remote_mcp/server_requests.h"
 
 // The client of a remote MCP server, over the Streamable HTTP transport. It retries nothing but what is lost with a
 // kept connection and may arrive twice. While a call is under way, the server learns that this client is there
@@ -114,7 +113,7 @@ class McpClientSession {
     McpClientSession& operator=(const McpClientSession&) = delete;
 
     // Sends these credentials from now on.
-    void sign_in_with(net::Headers credentials);
+    void sign_in_with(net::Headers credentials) { options_.credentials = std::move(credentials); }
 
     // Comes before the other two, once.
     void open();
@@ -132,6 +131,7 @@ class McpClientSession {
     net::Response send(const net::ClientRequest& request) const;
     net::Headers request_headers() const;
     bool take_head(const net::Response& head);
+    void answer_server(const Json& request, Deadline deadline) const;
     void check_status(const net::Response& answer, bool in_session);
 
     net::HttpClient& http_;
@@ -142,7 +142,6 @@ class McpClientSession {
     std::uint64_t counter_ = 0;
     std::uint64_t bytes_answered_ = 0;
     bool has_more_tools_ = false;
-    std::optional<ServerListener> listener_;
 };
 
 }  // namespace tavro

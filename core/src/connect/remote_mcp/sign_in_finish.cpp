@@ -6,7 +6,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "definitions/addresses.h"
-#include "link/nonce.h"
+#include "link/pkce.h"
 #include "link/result_page.h"
 #include "net/url.h"
 #include "remote_mcp/auth_requests.h"

@@ -7,7 +7,6 @@
 #include "base/vendor.h"
 #include "connections/connections.h"
 #include "link/gateway_link.h"
-#include "link/nonce.h"
 #include "link/pkce.h"
 #include "net/url.h"
 #include "remote_mcp/pending_sign_ins.h"

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "provider/mcp_tools.h"
-#include "runs/run_services.h"
+#include "runs/running_streams.h"
 
 namespace tavro {
 

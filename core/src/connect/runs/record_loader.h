@@ -1,11 +1,9 @@
 #pragma once
 
-#include <condition_variable>
+#include <chrono>
 #include <cstddef>
-#include <exception>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <set>
 #include <span>
@@ -14,7 +12,6 @@
 #include <unordered_set>
 #include <vector>
 
-#include "base/blocking_pool.h"
 #include "base/json.h"
 #include "connections/stream_progress.h"
 #include "policy/caller.h"
@@ -45,8 +42,7 @@ struct RunTally {
 };
 
 // Brings the records of one run into the stream's table, and counts what became of them. A record or a row that cannot
-// be written is a rejection, never a failure of the run. The rows are written in their order on a thread of the
-// loader's own: while a page is stored, the script already asks for the next one.
+// be written is a rejection, never a failure of the run.
 class RecordLoader {
   public:
     // What the references name must outlive the loader.
@@ -64,21 +60,17 @@ class RecordLoader {
     };
     explicit RecordLoader(Target target);
 
-    // The records are JSON texts. A few of their rows may still wait to be written when this returns. Throws what ended
-    // the writing of earlier ones.
+    // The records are JSON texts. A few of their rows may wait for others, to be written together.
     void add(std::span<const std::string> records);
-    // Whatever must see all rows of the run, as `ctx.query` does, calls `finish` or `tally` first.
+    // Writes the rows that wait. Whatever must see all rows of the run, as `ctx.query` does, calls this first.
     // (StreamRuns.AQueryOfTheScriptReadsAsTheCallerAndFindsTheLastBatch)
-    //
-    // Returns once every row is written. Throws what ended the writing.
     void finish();
 
-    // Waits for the rows that are still being written, so that the figures are whole.
-    const RunTally& tally();
+    const RunTally& tally() const { return tally_; }
     // After the last record: what this run and those before it have learned.
     KnownRecords known_records();
     // Whether a cancel left records that were neither written nor rejected.
-    bool dropped_rows();
+    bool dropped_rows() const;
 
   private:
     void add_rows(std::span<const std::string> records);
@@ -87,7 +79,6 @@ class RecordLoader {
     void note_unmapped(const std::set<std::string>& fields);
     std::vector<Json> table_rows(RowsResult& mapped) const;
     std::vector<const MappedColumn*> unseen_columns() const;
-    void write_waiting();
     void write_chunk(std::span<const Json> rows);
     UpsertedRows write(std::span<const Json> rows);
     void count_written(std::span<const Json> rows);
@@ -96,17 +87,13 @@ class RecordLoader {
     void reject(std::size_t count, Json sample);
 
     const Target target_;
-    std::optional<KeptValues> kept_values_;  // only whoever writes uses these two
+    std::optional<KeptValues> kept_values_;
     FittedRows fitted_;
-    std::mutex mutex_;  // guards all below
-    std::condition_variable written_;
     RunTally tally_;
     std::unordered_set<std::size_t> written_keys_;  // as hashes
     std::vector<Json> waiting_;
     std::size_t waiting_size_ = 0;  // of the records' texts
-    bool writing_ = false;
-    std::exception_ptr failure_;
-    BlockingPool thread_{1};
+    std::chrono::steady_clock::time_point last_write_;
 };
 
 }  // namespace tavro

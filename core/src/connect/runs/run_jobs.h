@@ -6,7 +6,7 @@
 #include "jobs/jobs.h"
 #include "policy/caller.h"
 #include "runs/run_plan.h"
-#include "runs/run_services.h"
+#include "runs/running_streams.h"
 
 // The two ways in which runs begin: somebody asks for one, or a schedule is due. Both run as jobs.
 namespace tavro {

@@ -47,4 +47,14 @@ class RunningStreams {
     std::map<Entry, bool> running_;  // whether a schedule began the run
 };
 
+class JobRegistry;
+struct Providers;
+
+// What runs need of the server. All of it outlives the jobs.
+struct RunServices {
+    Providers& providers;
+    RunningStreams& running;
+    JobRegistry& jobs;
+};
+
 }  // namespace tavro

@@ -5,7 +5,7 @@
 #include "policy/caller.h"
 #include "runs/run_plan.h"
 #include "runs/run_result.h"
-#include "runs/run_services.h"
+#include "runs/running_streams.h"
 
 namespace tavro {
 

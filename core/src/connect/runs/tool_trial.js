@@ -173,23 +173,17 @@ function kindOf(argument) {
 const takesNumbers = argument => ['number', undefined].includes(kindOf(argument));
 
 const COUNTING = /^(p$|page|offset|skip|from$|start_?(at|index)?$)(?!.*(token|cursor))/i;
-const ONWARD = /next|cursor|token|after|before|marker/i, BACKWARD = /prev|before|start|first/i;
+const ONWARD = /next|cursor|token|after|before|marker/i;
 
 const isOnward = ({ argument, at }) =>
   (at.includes(-1) ? /after|before|max_?id/i.test(argument) : ONWARD.test(argument) && ONWARD.test(at));
 
-const wordsIn = name => name.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase().split(/[^a-z0-9]+/);
-
-// What may lead to the next page, the likeliest first: a number, a value of the answer, or the last record's id.
+// What may lead to the next page: a number, a value of the answer, or the last record's id.
 function waysOn(page, query) {
   const last = recordsIn(page).at(-1) ?? {}, ids = Object.keys(last).filter(name => /id$/i.test(name));
   const lastIds = ids.map(name => [[...(PATH ?? []), -1, name], last[name]]);
   // What bears the name of another argument repeats that one.
   const beside = argument => valuesBeside(page).filter(([at]) => at.at(-1) === argument || !(at.at(-1) in properties));
-  const likeness = next => {
-    const words = wordsIn(next.argument), shared = wordsIn(next.at.join(' ')).filter(word => words.includes(word));
-    return shared.length + isOnward(next) / 2 - BACKWARD.test(next.at) / 4;
-  };
   const free = Object.keys(properties).filter(argument => !(argument in query));
   const numbers = free.filter(argument => COUNTING.test(argument)).flatMap(argument => [0, 1].map(first =>
     ({ argument, counts: /^p/i.test(argument) ? 'pages' : 'records', first, type: kindOf(argument) })));
@@ -199,12 +193,12 @@ function waysOn(page, query) {
       .filter(([, value]) => isFilled(value) && !isObject(value) && value !== true)
       .map(([at]) => ({ argument, at, type }));
   });
-  return [...numbers, ...values.sort((a, b) => likeness(b) - likeness(a))];
+  return [...numbers, ...values];
 }
 
 // What its name says of a value beside the records: whether it tells of further ones.
 function signsIn([at, value]) {
-  const name = wordsIn(at.join(' ')).join('_');
+  const name = at.join(' ').replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase().replace(/[^a-z0-9]+/g, '_');
   if (/^(true|false)$/i.test(value)) {
     if (/more|next|truncated|partial|incomplete/.test(name)) return [{ at, more: true }];
     return /last|done|complete|final/.test(name) ? [{ at, more: false }] : [];

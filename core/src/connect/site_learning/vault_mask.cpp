@@ -1,7 +1,6 @@
 #include "site_learning/vault_mask.h"
 
 #include <algorithm>
-#include <cstring>
 #include <set>
 
 #include "base/ascii.h"
@@ -15,16 +14,7 @@ namespace {
 // No value of a vault is shorter.
 constexpr std::size_t kHeadSize = 6;
 
-std::uint64_t head_of(std::string_view text) {
-    std::uint32_t first;
-    std::uint16_t second;
-    std::memcpy(&first, text.data(), sizeof first);
-    std::memcpy(&second, text.data() + sizeof first, sizeof second);
-    return std::uint64_t{first} << 16 | second;
-}
-
-// Fibonacci hashing to 16 bits.
-std::size_t hash_of(std::uint64_t head) { return head * 0x9E3779B97F4A7C15 >> 48; }
+std::string_view head_of(std::string_view text) { return text.substr(0, kHeadSize); }
 
 std::set<std::string> written_forms(const std::string& value) {
     const auto quoted = json_text(value);
@@ -52,10 +42,7 @@ VaultMask::VaultMask(const Vault& vault) {
 }
 
 void VaultMask::add(const std::string& name, const std::string& value) {
-    for (const auto& text : written_forms(value)) {
-        forms_.push_back({text, secret_placeholder(name)});
-        heads_.set(hash_of(head_of(text)));
-    }
+    for (const auto& text : written_forms(value)) forms_.push_back({text, secret_placeholder(name)});
 }
 
 std::string VaultMask::masked(std::string_view text, bool cut) const {
@@ -65,7 +52,7 @@ std::string VaultMask::masked(std::string_view text, bool cut) const {
         const auto rest = text.substr(at);
         if (const auto size = placeholder_size(rest)) {
             at += size;
-        } else if (const auto* form = heads_[hash_of(head_of(rest))] ? form_at(rest, cut) : nullptr) {
+        } else if (const auto* form = form_at(rest, cut)) {
             result.append(text, done, at - done).append(form->placeholder);
             done = at += std::min(form->text.size(), rest.size());
         } else {

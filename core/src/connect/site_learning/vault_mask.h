@@ -1,6 +1,5 @@
 #pragma once
 
-#include <bitset>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -29,8 +28,7 @@ class VaultMask {
     std::string masked(std::string_view text, bool cut) const;
     const Form* form_at(std::string_view rest, bool cut) const;
 
-    std::vector<Form> forms_;     // by their first six bytes, then the longest first
-    std::bitset<1 << 16> heads_;  // the hashes of those six bytes, which rule out nearly every place at once
+    std::vector<Form> forms_;  // by their first six bytes, then the longest first
 };
 
 }  // namespace tavro

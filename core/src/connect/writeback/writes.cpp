@@ -7,12 +7,12 @@
 
 #include "base/text.h"
 #include "catalog/row_refusal.h"
+#include "catalog/stored_rows.h"
 #include "catalog/stream_tables.h"
 #include "connections/made_for.h"
 #include "db/sql.h"
 #include "definitions/connector.h"
 #include "guard/agent_write.h"
-#include "writeback/masked_values.h"
 #include "writeback/write_spec.h"
 
 namespace tavro {
@@ -56,6 +56,8 @@ Json key_values_of(const StreamSpec& stream, const Json& row) {
     return values;
 }
 
+Json key_object(const RowKey& row) { return {{"_source_id", row.source_id}, {"_connection", row.connection}}; }
+
 // Writes the rows of one call into the table. The capture then makes entries of what changed.
 class RecordWriter {
   public:
@@ -67,7 +69,10 @@ class RecordWriter {
           stream_(stream),
           table_(stream.target_table),
           visible_(visible),
-          masked_(caller, table_, blind_writes) {}
+          blind_writes_(blind_writes) {
+        if (sight_.bound_by_policy())
+            masked_.emplace(caller, table_, std::vector<std::string>{"_source_id", "_connection"});
+    }
 
     // Gives the key of the record that the row updates; absent for a new one.
     std::optional<RowKey> write(std::size_t number, const Json& row) try {
@@ -85,7 +90,7 @@ class RecordWriter {
             throw Error(
                 fmt::format("row {}: give every key column ({}) or none", number, quoted_names(stream_.key_columns)));
         auto key = find_row(number, key_values, connection);
-        masked_.check(number, key, values);
+        if (masked_) check_masked_values(number, key, values);
         refuse_shortened_values(number, key, values);
         set_row_values(sql_, table_, key, values);
         return key;
@@ -122,6 +127,13 @@ class RecordWriter {
                     fmt::format("row {}: column '{}' unknown or not in your rights in {}", number, column, table_));
             refuse_keyed_column(sight_, table_, column, number);
         }
+    }
+
+    // What a mask has made of a value never comes back, neither into the row nor to the provider.
+    void check_masked_values(std::size_t number, const RowKey& row, const Json& values) {
+        masked_->refuse_masked_values(number, key_object(row), values);
+        if (auto columns = masked_->masked_columns(values); !columns.empty())
+            blind_writes_.push_back({table_, row, std::move(columns)});
     }
 
     void refuse_shortened_values(std::size_t number, const RowKey& key, const Json& values) {
@@ -162,7 +174,7 @@ class RecordWriter {
     RowKey find_row(std::size_t number, const Json& key_values, const std::optional<std::string>& connection) {
         auto keys = rows_with(key_values, connection);
         // A row that the person's policy does not show counts as missing.
-        std::erase_if(keys, [&](const RowKey& key) { return masked_.hides(key); });
+        std::erase_if(keys, [&](const RowKey& key) { return masked_ && masked_->hides(key_object(key)); });
         if (keys.empty())
             throw Error(
                 fmt::format("row {}: no record with that ID in {}: leave the ID out to create one", number, table_));
@@ -178,7 +190,8 @@ class RecordWriter {
     const StreamSpec& stream_;
     const std::string& table_;
     const std::vector<VisibleField>& visible_;
-    MaskedValues masked_;
+    std::vector<BlindWrite>& blind_writes_;
+    std::optional<StoredRows> masked_;  // absent for a caller without a policy, whom no mask concerns
 };
 
 void add_entries(const std::vector<CapturedEntry>& entries, Json& answer) {

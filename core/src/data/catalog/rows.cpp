@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <limits>
 #include <map>
 #include <set>
 #include <utility>
@@ -73,43 +72,6 @@ Columns check_write(db::Connection& db, const Sight& sight, const RowWrite& writ
 bool has_update_time(db::Connection& db, const std::string& table) {
     return db.count("SELECT count(*) FROM pragma_table_info(?) WHERE name='_updated_at'", table) > 0;
 }
-
-// Numbers of rows, in 16 bytes for each or less: an import may write millions.
-class RowNumbers {
-  public:
-    // False for a number that was added before.
-    bool add(std::int64_t number) {
-        if (number == kFree) return !std::exchange(has_free_, true);
-        if (4 * count_ >= 3 * slots_.size()) grow();
-        auto& slot = slot_of(number);
-        if (slot == number) return false;
-        slot = number;
-        ++count_;
-        return true;
-    }
-
-  private:
-    static constexpr auto kFree = std::numeric_limits<std::int64_t>::min();
-
-    std::int64_t& slot_of(std::int64_t number) {
-        // The factor spreads numbers that follow each other over all slots.
-        auto place = static_cast<std::uint64_t>(number) * 0x9E3779B97F4A7C15 >> (64 - bits_);
-        while (slots_[place] != kFree && slots_[place] != number) place = (place + 1) % slots_.size();
-        return slots_[place];
-    }
-
-    void grow() {
-        std::vector<std::int64_t> larger(std::size_t{1} << ++bits_, kFree);
-        std::swap(slots_, larger);
-        for (const auto number : larger)
-            if (number != kFree) slot_of(number) = number;
-    }
-
-    unsigned bits_ = 9;
-    std::size_t count_ = 0;
-    std::vector<std::int64_t> slots_;
-    bool has_free_ = false;
-};
 
 // Looks each row up by its key, then inserts it or updates the columns that it names. An INSERT with ON CONFLICT would
 // refuse to change a part of a row whose other columns are required, and its `excluded` may be the table's own name. A
@@ -275,23 +237,23 @@ void check_stored_row(StoredRows& stored, std::size_t number, const Json& row) {
     stored.refuse_masked_values(number, row, row);
 }
 
-// Which of the given rows have the key of an earlier one.
-class RepeatedRows {
-  public:
-    // Whether the write meets this row of the table for the first time.
-    bool is_first(std::size_t number, std::int64_t row_number) {
-        if (met_.add(row_number)) return true;
-        if (count_++ == 0) first_ = number;
-        return false;
-    }
-    std::size_t count() const { return count_; }
-    std::optional<std::size_t> first() const { return first_; }
-
-  private:
-    RowNumbers met_;
-    std::size_t count_ = 0;
-    std::optional<std::size_t> first_;
+// The given rows that have the key of an earlier one.
+struct RepeatedRows {
+    std::size_t count = 0;
+    std::optional<std::size_t> first = {};
 };
+
+// `written` are the rows of the table and, for each, the given row that was written there.
+RepeatedRows repeated_rows(std::vector<std::pair<std::int64_t, std::size_t>> written) {
+    RepeatedRows repeated;
+    std::ranges::sort(written);
+    for (std::size_t i = 1; i < written.size(); ++i) {
+        if (written[i].first != written[i - 1].first) continue;
+        ++repeated.count;
+        repeated.first = std::min(repeated.first.value_or(written[i].second), written[i].second);
+    }
+    return repeated;
+}
 
 // One statement for all values, because each scans the table.
 db::Statement for_periods(db::Connection& db, const Periods& periods, const std::string& sql) {
@@ -338,13 +300,14 @@ Json upsert_rows(const Caller& caller, const RowWrite& write) {
         std::optional<StoredRows> stored;
         if (sight.bound_by_policy()) stored.emplace(caller, write.table, write.key_columns);
         RowWriter row_writer(db, sight, write, columns, has_time);
-        RepeatedRows repeated;
+        std::vector<std::pair<std::int64_t, std::size_t>> written;
         for (std::size_t number = 0; number < write.rows.size(); ++number) {
             if (stored) check_stored_row(*stored, number, write.rows[number]);
-            repeated.is_first(number, row_writer.write(number, write.rows[number]).row_number);
+            written.emplace_back(row_writer.write(number, write.rows[number]).row_number, number);
         }
         Json answer = {{"table", write.table}, {"rows_written", write.rows.size()}, {"rows_deleted", 0}};
-        if (repeated.first()) answer["repeated_keys"] = repeated_keys(write, *repeated.first(), repeated.count());
+        const auto repeated = repeated_rows(std::move(written));
+        if (repeated.first) answer["repeated_keys"] = repeated_keys(write, *repeated.first, repeated.count);
         return answer;
     });
 }
@@ -368,16 +331,19 @@ UpsertTally upsert_values(db::Connection& db, const Sight& sight, const RowWrite
             for_periods(guarded, *rows.replaced, "DELETE FROM " + sql::ident(write.table)).step();
         }
         RowWriter row_writer(guarded, sight, write, columns, /*moves_time=*/false);
-        RepeatedRows repeated;
+        std::vector<std::pair<std::int64_t, std::size_t>> written;
         std::vector<db::Value> values(rows.columns.size());
         for (std::size_t number = 0; number < rows.count; ++number) {
             if (!rows.read(number, values)) continue;
             const auto [row_number, is_new] = row_writer.write(number, rows.columns, values, rows.only_new);
-            if (repeated.is_first(number, row_number))
-                ++(is_new ? tally.inserted : rows.only_new ? tally.left : tally.updated);
+            written.emplace_back(row_number, number);
+            tally.inserted += is_new;
         }
-        tally.repeated = repeated.count();
-        tally.first_repeated = repeated.first();
+        const auto met_before = written.size() - tally.inserted;
+        const auto repeated = repeated_rows(std::move(written));
+        tally.repeated = repeated.count;
+        tally.first_repeated = repeated.first;
+        (rows.only_new ? tally.left : tally.updated) = met_before - repeated.count;
         if (rows.replaced) tally.written = count_periods(guarded, write.table, *rows.replaced);
         return Json();
     });

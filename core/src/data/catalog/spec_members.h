@@ -6,8 +6,8 @@
 #include "catalog/connector_spec.h"
 
 // The members that a connector's definition may have. A new one is a row of the tables in spec_members.cpp: without it
-// the member is refused where an agent sends it, and nobody can read it. With it, definitions/validation.cpp and
-// definitions/stream_rules.cpp want the member's check, or refuse every definition.
+// the member is refused where an agent sends it, and nobody can read it. definitions/validation.cpp and
+// definitions/stream_rules.cpp check and store it.
 namespace tavro {
 
 struct SpecLevel;

@@ -122,7 +122,7 @@ void require_row_key(db::Connection& db, const Sight& sight, const std::string& 
         if (given == std::set(key.begin(), key.end())) return;
         seen.push_back(join(key, " + "));
     }
-    throw NoRowKey(fmt::format(
+    throw Error(fmt::format(
         "{} Such keys: {}",
         sight.sees_every_column(table)
             ? fmt::format("a row of '{}' is found by its whole primary key, or by all columns of a unique one.", table)

@@ -45,15 +45,9 @@ void refuse_deciding_table(const Sight& sight, std::string_view table);
 // masked form, which tells them where the same value is stored. `number` names the row in the refusal.
 void refuse_keyed_column(const Sight& sight, const std::string& table, const std::string& column, std::size_t number);
 
-// Columns that were given as the key of a table's rows are none.
-class NoRowKey : public Error {
-  public:
-    using Error::Error;
-};
-
-// Throws a NoRowKey for columns that are no unique key of the table, since they may find several rows. A caller under
-// an access policy must also see the key unmasked: what they give for it would be a guess, and the answer would tell
-// the right one.
+// Refuses columns that are no unique key of the table, since they may find several rows. A caller under an access
+// policy must also see the key unmasked: what they give for it would be a guess, and the answer would tell the right
+// one.
 void require_row_key(db::Connection& db, const Sight& sight, const std::string& table,
                      const std::vector<std::string>& columns);
 

@@ -108,8 +108,10 @@ bool VisibleDefinitions::hides(std::string_view sql) {
 
 bool reads_all_in_full(db::Connection& db, const Sight& sight, const std::string& sql) {
     return std::ranges::all_of(columns_read(db, sql), [&](const auto& read) {
-        // The names of views and of common table expressions are in the list too.
-        return !sql::table_exists(db, read.first) || sight.reads_in_full(read.first, read.second);
+        const auto& [table, column] = read;
+        // The names of views and of common table expressions are in the list too. Without a column only the rows count.
+        return !sql::table_exists(db, table) || (sight.sees(table) && sight.sees_every_row(table) &&
+                                                 (column.empty() || sight.sees_every_value(table, column)));
     });
 }
 

@@ -40,13 +40,11 @@ constexpr RecordTable kRecordTables[] = {
      "_tavro_policy_versions.version IN (p.latest_version, p.active_version, p.pending_version))"},
 };
 
-// An empty definition stays of an old version of a connector: one that is missing would pass for one that changed
-// nothing (connectors/write_approvals.cpp). The authors of the current code are looked up in the old versions only
-// while the current one does not name them (connectors/code_authors.cpp).
+// Who saved an old version of a connector stays: they are the authors of code that names none
+// (definitions/code_authors.cpp).
 constexpr std::string_view kOldVersion =
-    "NOT EXISTS (SELECT 1 FROM _tavro_connectors c JOIN _tavro_connector_versions v USING(name, version) "
-    "WHERE c.name=_tavro_connector_versions.name "
-    "AND (c.version=_tavro_connector_versions.version OR v.code_authors IS NULL))";
+    "NOT EXISTS (SELECT 1 FROM _tavro_connectors c "
+    "WHERE c.name=_tavro_connector_versions.name AND c.version=_tavro_connector_versions.version)";
 
 constexpr ErasedValue kErasedValues[] = {
     {"_tavro_audit", "summary", "summary='erased'"},

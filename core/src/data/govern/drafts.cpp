@@ -64,28 +64,14 @@ void refuse_conflicts(db::Connection& db, const PolicyProposal& proposal) {
                         proposal.principal, *other));
 }
 
-// The tables whose rows the view shows.
-std::vector<std::string> tables_behind(db::Connection& db, const std::string& view) {
-    auto sources = sources_of(db, "SELECT * FROM " + sql::ident(view));
-    for (auto& recorded :
-         db.texts("SELECT depends_on FROM _tavro_deps WHERE object=? AND kind IN ('view','matview')", view))
-        sources.insert(std::move(recorded));
-    const auto tables = user_tables(db);
-    std::vector<std::string> behind;
-    std::ranges::copy_if(sources, std::back_inserter(behind),
-                         [&](const auto& source) { return tables.contains(source); });
-    return behind;
-}
-
-// A policy is for tables. An agent that names a view which it sees is told so, with the tables to name instead.
+// A policy is for tables. An agent that names a view which it sees is told so.
 void explain_views(const Caller& caller, std::vector<SpecError>& errors) {
     auto db = store_reader(caller.store);
     for (auto& error : errors) {
         const auto name = table_at(error.path);
         const bool is_view = db->count("SELECT count(*) FROM _tavro_tables WHERE name=? AND kind='view'", name) > 0;
         if (is_view && VisibleDefinitions(caller).contains_view(name))
-            error.message = fmt::format("'{}' is a view, and policies are for tables: it reads {}", name,
-                                        join(tables_behind(*db, name), ", "));
+            error.message = fmt::format("'{}' is a view, and policies are for tables: name those that it reads", name);
     }
 }
 

@@ -29,19 +29,10 @@ std::vector<ActivePolicy> active_policies(db::Connection& db) {
 // The tasks of the policies in `unsettled` stay until their own check has ended.
 void record_findings(db::Connection& db, Findings findings, const std::set<std::string>& unsettled) {
     std::vector<std::int64_t> settled;
-    std::vector<std::pair<std::int64_t, Newcomer>> unnamed;  // by an earlier build, which knew their reasons only
-    for (auto& row : db.query("SELECT id, coalesce(policy,''), coalesce(subject,''), reason, appeared IS NULL "
-                              "FROM _tavro_tasks WHERE resolved_at IS NULL AND kind='policy_review'")) {
-        const auto found = findings.extract({row.text(1), row.text(2), row.text(3)});
-        if (!found) {
-            if (!unsettled.contains(row.text(1))) settled.push_back(row.integer(0));
-        } else if (found.mapped() && row.integer(4) == 1) {
-            unnamed.emplace_back(row.integer(0), *found.mapped());
-        }
-    }
-    for (const auto& [id, newcomer] : unnamed)
-        db.run("UPDATE _tavro_tasks SET appeared=?, column_name=nullif(?,'') WHERE id=?", newcomer.kind(),
-               newcomer.column, id);
+    for (auto& row : db.query("SELECT id, coalesce(policy,''), coalesce(subject,''), reason FROM _tavro_tasks "
+                              "WHERE resolved_at IS NULL AND kind='policy_review'"))
+        if (findings.erase({row.text(1), row.text(2), row.text(3)}) == 0 && !unsettled.contains(row.text(1)))
+            settled.push_back(row.integer(0));
     for (const auto& [finding, newcomer] : findings)
         db.run(
             "INSERT INTO _tavro_tasks(kind,policy,subject,reason,appeared,column_name) "

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -10,28 +9,22 @@
 
 namespace tavro {
 
-// "12/02/2026 is 12 February 2026 with date_order='day first', and ..." for a date that may begin with its day or like
-// `other`.
-std::string both_readings(std::string_view date, DateOrder other);
+// What only a person can know of the dates: "12/02/2026 is 12 February 2026 with date_order='day first', and ..." for
+// one that may be either of two. Empty where the file shows how it writes them.
+std::string open_date(const FileSigns& signs);
 
 // The order in which an import reads the dates whose column does not show it.
 struct FileDateOrder {
     DateOrder order = DateOrder::day_first;
     std::optional<std::string> assumed = {};  // one of them as it is read, where only the usual order speaks for it
-    std::optional<DateOrder> earlier = {};    // that of the recipe's earlier files, where it is the other one
-};
-
-// What an import tells its rows apart by, as far as it consists of dates.
-struct DatedKey {
-    std::string open = {};                        // one of them that may be either of two
-    std::function<std::string()> rows_that_stay;  // as rows_that_would_stay; empty for a key without dates
 };
 
 // One day above 12 settles the whole file. Where there is none, the settings decide, then the earlier files of the
 // recipe, and then the usual order. Refuses a file whose dates contradict any of these, or each other without a word of
-// the settings, and a recipe's whose key only the usual order would settle: a later file may prove the other one, and
+// the settings, and one whose dates may begin with their day or their year. `open_key` is one of the dates by which
+// rows are told apart, if it may be either of two. For that a recipe asks: a later file may prove the other order, and
 // the same line would then get a second row.
 FileDateOrder file_date_order(const std::vector<std::string>& header, const FileSigns& signs,
-                              const ImportSettings& settings, const EarlierFiles::Dates& earlier, const DatedKey& key);
+                              const ImportSettings& settings, const std::string& open_key);
 
 }  // namespace tavro

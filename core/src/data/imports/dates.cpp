@@ -149,12 +149,10 @@ Dates dates_of(const Parts& parts, const Languages& languages) {
     return first.digits <= 2 ? either(first, second, third) : Dates();
 }
 
-constexpr int kRecentYears = 10;
-
-// Whether one side of short dates changes as much more than the other as days do beside years.
-bool change_as_days(const DateSigns::Span& days, const DateSigns::Span& years) {
-    constexpr int kDaysForEachYear = 4;
-    return days.size() > kDaysForEachYear * (years.size() + 1);
+bool begins_with_recent_year(const Parts& parts) {
+    constexpr int kRecentYears = 10;
+    const auto date = date_behind_year(parts);
+    return date && static_cast<int>(date->year()) >= this_year() - kRecentYears;
 }
 
 // ---- the time behind a date
@@ -269,12 +267,7 @@ bool DateSigns::learn(std::string_view text) {
         for (const auto& month : months_named(parts->month)) known |= month.languages;
         languages &= known;
     }
-    if (date_behind_year(*parts)) {
-        first_numbers.add(parts->numbers[0].value);
-        last_numbers.add(parts->numbers[2].value);
-    } else {
-        year_is_last = true;
-    }
+    may_begin_with_year = may_begin_with_year.value_or(true) && begins_with_recent_year(*parts);
     auto& example = dates.may_be_either() ? open : !dates.month_first ? day_first : month_first;
     const bool shows_nothing = dates.month_unclear || dates.day_first == dates.month_first ||
                                (dates.may_be_either() && parts->begin_with_day());
@@ -294,24 +287,11 @@ std::optional<DateOrder> DateSigns::order() const {
     return month_first.empty() ? DateOrder::day_first : DateOrder::month_first;
 }
 
-bool DateSigns::begin_with_year() const {
-    // Contracts begin on the first of a month, year after year.
-    return !year_is_last && change_as_days(last_numbers, first_numbers) &&
-           full_year({first_numbers.least, 2}) >= this_year() - kRecentYears;
-}
-
-bool DateSigns::leave_year_open() const {
-    return may_begin_with_year() && !begin_with_year() && !change_as_days(first_numbers, last_numbers) &&
-           full_year({first_numbers.least, 2}) >= this_year() - kRecentYears &&
-           full_year({first_numbers.greatest, 2}) <= this_year() + 1;
-}
-
 DateFormat::Reading DateFormat::read(std::string_view text, bool with_time) const {
     const auto [day, clock, joint] = halves(text);
     const auto parts = parts_of(day);
     const auto time = time_of(clock);
-    const bool year_first = begin_with_year || order == DateOrder::year_first;
-    const auto behind_year = parts && year_first ? date_behind_year(*parts) : std::nullopt;
+    const auto behind_year = parts && order == DateOrder::year_first ? date_behind_year(*parts) : std::nullopt;
     const auto dates = !parts || !time ? Dates() : behind_year ? certain(behind_year) : dates_of(*parts, languages);
     if (!dates.any()) return {.failure = Failure::no_date};
     if (dates.month_unclear) return {.failure = Failure::month_unclear};

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <chrono>
 #include <optional>
 #include <string>
@@ -22,15 +21,9 @@ struct DateSigns {
     // The first date that has this order for certain, and the first that may have either; empty for none.
     std::string day_first, month_first, open;
     Languages languages = Languages().set();  // which know all the names of months
-    // The numbers on one side of the dates with three short ones, such as 24/03/05.
-    struct Span {
-        int least = 99, greatest = 0;
-
-        void add(int number) { least = std::min(least, number), greatest = std::max(greatest, number); }
-        int size() const { return greatest - least; }
-    };
-    Span first_numbers = {}, last_numbers = {};
-    bool year_is_last = false;  // whether some date cannot begin with its year
+    // Whether all dates may be like 24/03/05 for 5 March 2024, since each begins with a year of late. Absent when none
+    // leaves the place of its year open.
+    std::optional<bool> may_begin_with_year = {};
 
     // Notes what a date shows; false when the text is none.
     bool learn(std::string_view text);
@@ -40,13 +33,6 @@ struct DateSigns {
     // The order that some dates have for certain, and none contradicts.
     std::optional<DateOrder> order() const;
     bool contradict() const { return !day_first.empty() && !month_first.empty(); }
-    // Whether the dates of a column are like 24/03/05 for 5 March 2024: the first number is a recent year and stays,
-    // and the last one changes as days do.
-    bool begin_with_year() const;
-    // Whether they may be, although a few dates do not show it.
-    bool may_begin_with_year() const { return !year_is_last && first_numbers.size() >= 0; }
-    // Whether nothing speaks for either: the first numbers may be days as well as years of late.
-    bool leave_year_open() const;
     // Whether the order matters to any date.
     bool have_order() const { return !day_first.empty() || !month_first.empty() || !open.empty(); }
 };
@@ -54,7 +40,6 @@ struct DateSigns {
 // How the dates of one column are read.
 struct DateFormat {
     std::optional<DateOrder> order = {};  // without one, a date that may be either of two is refused
-    bool begin_with_year = false;         // as in DateSigns
     Languages languages = Languages().set();
 
     enum class Failure { no_date, order_unclear, month_unclear, has_time };

@@ -69,8 +69,12 @@ FileSigns::FileSigns(const CsvFile& csv, std::span<const std::string> types, con
             (learning[place].feeds_numbers ? numbers_ : other_numbers).add(numbers.for_others());
             mix_currencies_ |= currencies.size() > 1;
         }
-        if (learning[place].dates && !dates.begin_with_year() && !dates.leave_year_open())
+        if (!learning[place].dates) continue;
+        if (dates.may_begin_with_year != true) {
             (learning[place].feeds_dates ? dates_ : other_dates).add(dates);
+        } else if (learning[place].feeds_dates && open_year_.empty()) {
+            open_year_ = dates.day_first;
+        }
     }
     if (!numbers_.comma && !numbers_.point) numbers_.add(other_numbers);
     numbers_.comma_is_free = csv.delimiter != ',';

@@ -31,6 +31,9 @@ class FileSigns {
     // nothing else.
     const NumberSigns& numbers() const { return numbers_; }
     const DateSigns& dates() const { return dates_; }
+    // A date of the columns that feed dates, where all of its column may begin with their day or their year. Such
+    // columns tell nothing for the others. Empty for none.
+    const std::string& open_year() const { return open_year_; }
     // Whether some column has amounts in several currencies.
     bool mix_currencies() const { return mix_currencies_; }
 
@@ -38,6 +41,7 @@ class FileSigns {
     std::vector<ColumnSigns> columns_;
     NumberSigns numbers_;
     DateSigns dates_;
+    std::string open_year_;
     bool mix_currencies_ = false;
 };
 

@@ -56,15 +56,10 @@ class LineReader {
 
     // The order of day and month in each column that has such dates: {column: "month first"}.
     Json date_orders() const;
-    // That of all columns which do not show their own.
-    DateOrder date_order() const { return date_order_.order; }
     // A date as it is read, where nothing shows which of two it is.
     const std::optional<std::string>& assumed_date() const { return date_order_.assumed; }
     // How this file was read, for the later ones of its recipe.
     EarlierFiles shown() const;
-    // What to do about rows that the recipe's earlier files have under other dates than this file gives them; empty
-    // where these files were read like this one.
-    std::string rows_of_other_order() const;
 
   private:
     // A column of the file.
@@ -82,15 +77,12 @@ class LineReader {
     std::size_t place_of(const std::string& column);
     // Numbers and dates are written alike all over a file, so all of it tells how to read each.
     void learn_formats(const std::vector<ColumnMatch>& matches);
-    FileDateOrder learn_date_order() const;
-    // A date like 24/01/25, in these columns of a row, that may begin with its day or its year; empty when there is
-    // none.
-    std::string date_with_open_year(bool keyed) const;
+    NumberFormat number_format(std::size_t place, std::size_t position);
+    DateOrder order_of(const DateSigns& column) const;
+    // A date that may be either of two, of those by which rows are told apart; empty when there is none.
+    std::string open_date_of_key() const;
     // Whether the rows are told apart by this one of their columns, or replaced by it.
     bool is_keyed(std::size_t place) const;
-    bool has_dated_key() const;
-    bool begins_with_year(const DateSigns& column) const;
-    void refuse_other_decimal_mark() const;
     std::optional<CellRefusal> read_cells(std::size_t line, const Target& target, db::Value& value) const;
     void count_words(std::size_t line, std::size_t place, WordCounts& counts) const;
 

@@ -17,6 +17,9 @@ namespace tavro {
 
 namespace {
 
+// An earlier release noted in a column of its own that the year comes first.
+constexpr const char* kDateOrder = "iif(read_years_first, 'year first', read_date_order)";
+
 enum class RecipeSight {
     nothing,
     name,  // as the owner of a table that the caller sees
@@ -51,11 +54,11 @@ void refuse_under_policy(const Sight& sight, std::string_view action) {
 std::string recipe_owner(std::string_view recipe) { return fmt::format("import:{}", recipe); }
 
 ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::string_view name) {
-    for (auto& row : db.query("SELECT version, spec, coalesce(read_date_order,''), coalesce(read_decimal,''), "
-                              "coalesce(read_encoding,''), coalesce(read_years_first,0), "
-                              "coalesce(read_names,'[]'), coalesce(read_decimals,'{}'), "
-                              "coalesce(read_above,''), coalesce(read_below,'[]') "
-                              "FROM _tavro_import_recipes WHERE name=?",
+    for (auto& row : db.query(fmt::format("SELECT version, spec, coalesce({},''), coalesce(read_encoding,''), "
+                                          "coalesce(read_names,'[]'), coalesce(read_decimals,'{{}}'), "
+                                          "coalesce(read_above,''), coalesce(read_below,'[]') "
+                                          "FROM _tavro_import_recipes WHERE name=?",
+                                          kDateOrder),
                               name)) {
         auto settings = parse_json(row.view(1)).value_or(nullptr);
         if (!settings.is_object()) throw Error("recipe unreadable");
@@ -73,24 +76,22 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
         return {.version = row.integer(0),
                 .settings = std::move(settings),
                 .earlier = {.recipe = std::string(name),
-                            .dates = {date_order_named(row.view(2))},
-                            .years_first = row.integer(5) != 0,
-                            .decimal = row.text(3),
-                            .encoding = row.text(4),
-                            .decimals = parse_json(row.view(7)).value_or(Json::object()),
-                            .lines = {texts(6).value(), texts(8), texts(9).value()}}};
+                            .date_order = date_order_named(row.view(2)),
+                            .encoding = row.text(3),
+                            .decimals = parse_json(row.view(5)).value_or(Json::object()),
+                            .lines = {texts(4).value(), texts(6), texts(7).value()}}};
     }
     throw Error(fmt::format("recipe '{}' unknown: `import_list` lists them, `import_recipe_save` creates one", name));
 }
 
 void remember_earlier_files(db::Connection& db, std::string_view recipe, const EarlierFiles& shown) {
-    db.run(
-        "UPDATE _tavro_import_recipes SET read_date_order=coalesce(nullif(?,''),read_date_order), "
-        "read_decimal=coalesce(nullif(?,''),read_decimal), read_encoding=coalesce(nullif(?,''),read_encoding), "
-        "read_years_first=coalesce(nullif(?,0),read_years_first), read_names=?, read_decimals=?, read_above=?, "
-        "read_below=? WHERE name=?",
-        shown.dates.order ? text_of(*shown.dates.order) : "", shown.decimal, shown.encoding, shown.years_first,
-        Json(shown.lines.names), shown.decimals, Json(*shown.lines.above), Json(shown.lines.below), recipe);
+    db.run(fmt::format(
+               "UPDATE _tavro_import_recipes SET read_date_order=coalesce(nullif(?,''),{}), read_years_first=NULL, "
+               "read_encoding=coalesce(nullif(?,''),read_encoding), read_names=?, read_decimals=?, read_above=?, "
+               "read_below=? WHERE name=?",
+               kDateOrder),
+           shown.date_order ? text_of(*shown.date_order) : "", shown.encoding, Json(shown.lines.names), shown.decimals,
+           Json(*shown.lines.above), Json(shown.lines.below), recipe);
 }
 
 void seal_recipe_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table) {

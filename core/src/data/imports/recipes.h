@@ -41,8 +41,8 @@ void release_former_table(db::Connection& db, const Sight& sight, std::string_vi
 // access policy.
 Json import_recipe_save(const Caller& caller, std::string_view name, const Json& arguments);
 
-// Takes a recipe away. The tables that it fills are then written like any others. The log of its imports stays, from
-// which a recipe of the same name and table learns how their files were dated. Refuses a caller under an access policy.
+// Takes a recipe away. The tables that it fills are then written like any others, and the log of its imports stays.
+// Refuses a caller under an access policy.
 Json import_recipe_remove(const Caller& caller, const std::string& name);
 
 Json import_recipe_get(const Caller& caller, std::string_view name);

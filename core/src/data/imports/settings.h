@@ -15,13 +15,7 @@ namespace tavro {
 // How the earlier files of a recipe were read, which holds for the later ones.
 struct EarlierFiles {
     std::string recipe = {};  // empty for an import without one
-    struct Dates {
-        std::optional<DateOrder> order = {};
-        bool assumed = false;  // nothing has shown this order, and nobody has given it
-    };
-    Dates dates = {};
-    bool years_first = false;        // whether a column had dates like 24/03/05 for 5 March 2024
-    std::string decimal = {};        // the decimal mark; empty while none has shown it
+    std::optional<DateOrder> date_order = {};
     std::string encoding = {};       // of those that are not Unicode; empty while it was in doubt
     Json decimals = Json::object();  // the decimal mark of each column, by its name in the file
     EarlierLines lines = {};

@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "db/sql.h"
-#include "meaning/matrix.h"
+#include "meaning/vectors.h"
 
 namespace tavro {
 
@@ -83,10 +83,6 @@ void IndexBatch::set_vectors(std::vector<std::vector<float>> vectors) {
         spdlog::warn("search by meaning: the model failed on a row of '{}', which is not indexed", table_);
         row.passages.reset();
     }
-}
-
-bool IndexBatch::changes_passages() const {
-    return std::ranges::any_of(rows_, [](const Row& row) { return row.passages.has_value(); });
 }
 
 void IndexBatch::save(db::Connection& writer) const {

@@ -27,8 +27,6 @@ class IndexBatch {
     // One for each of those texts. An empty one says that the model failed on it; its row keeps its old passages.
     void set_vectors(std::vector<std::vector<float>> vectors);
 
-    bool changes_passages() const;
-
     // Writes the passages, takes the rows off the queue and notes those for which there was no room. A row that has
     // changed since it was read stays queued.
     void save(db::Connection& writer) const;

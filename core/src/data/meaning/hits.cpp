@@ -4,9 +4,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <set>
-#include <tuple>
 
 #include "base/crypto.h"
 #include "base/json.h"
@@ -45,40 +45,6 @@ struct RowText {
 };
 
 double shown_score(double score) { return std::round(score * 10000.0) / 10000.0; }
-
-void order_by_keys(db::Connection& db, std::span<Candidate> candidates) {
-    if (candidates.size() < 2) return;
-    auto place = db.prepare("SELECT row_key, seq FROM _tavro_passages WHERE id=?");
-    std::vector<std::tuple<std::string, std::int64_t, Candidate>> placed;
-    for (const auto& candidate : candidates) {
-        const bool exists = place.bind_all(candidate.passage_id).step();
-        placed.emplace_back(exists ? place.text(0) : "", exists ? place.integer(1) : 0, candidate);
-        place.reset();
-    }
-    std::ranges::sort(placed, {}, [](const auto& one) { return std::tie(std::get<0>(one), std::get<1>(one)); });
-    std::ranges::transform(placed, candidates.begin(), [](const auto& one) { return std::get<2>(one); });
-}
-
-// Brings the best candidates to the front, in their order, and gives them. Ids tell which rows were changed last, even
-// if only in a hidden column, so whoever may not see everything gets equal scores in the order of the rows' keys.
-std::span<const Candidate> best_of(const Caller& caller, std::span<Candidate> candidates, std::size_t count) {
-    const auto best = candidates.first(std::min(count, candidates.size()));
-    std::ranges::partial_sort(candidates, best.end(), [](const Candidate& a, const Candidate& b) {
-        return a.score != b.score ? a.score > b.score : a.passage_id < b.passage_id;
-    });
-    if (caller.sees_everything() || best.empty()) return best;
-    // Others that score like the last of the best may come before it.
-    const auto others = std::ranges::partition(
-        best.end(), candidates.end(), [&](const Candidate& other) { return other.score == best.back().score; });
-    auto db = store_reader(caller.store);
-    for (auto first = candidates.begin(); first != others.begin();) {
-        const auto next =
-            std::find_if(first, others.begin(), [&](const Candidate& other) { return other.score != first->score; });
-        order_by_keys(*db, {first, next});
-        first = next;
-    }
-    return best;
-}
 
 // Those that still exist, in the order of the candidates.
 std::vector<FoundPassage> passages_of(db::Connection& db, std::span<const Candidate> candidates) {
@@ -226,11 +192,12 @@ Json best_readable_passages(const Caller& caller, const MeaningDefinition& defin
     // The last digits of a score depend on the texts that were indexed together.
     if (!caller.sees_everything())
         for (auto& candidate : candidates) candidate.score = static_cast<float>(shown_score(candidate.score));
+    std::ranges::stable_sort(candidates, std::greater(), &Candidate::score);
     HitCollector hits(caller, definition, k);
-    std::span<Candidate> rest(candidates);
+    std::span<const Candidate> rest(candidates);
     for (auto size = kFirstWindowPerHit * k; !hits.full() && !rest.empty();
          size = std::min(size * kWindowGrowth, kLargestWindow)) {
-        const auto window = best_of(caller, rest, size);
+        const auto window = rest.first(std::min(size, rest.size()));
         hits.collect(window);
         rest = rest.subspan(window.size());
     }

@@ -4,7 +4,7 @@
 
 #include "base/json.h"
 #include "meaning/definitions.h"
-#include "meaning/matrix.h"
+#include "meaning/vectors.h"
 #include "policy/caller.h"
 
 namespace tavro {

@@ -152,8 +152,6 @@ std::string Indexer::index_batch(const Embedder& model, const std::string& table
         const std::lock_guard lock(cores_);
         batch.set_vectors(embed_on_half_the_cores(model, batch.texts(), stop_.token()));
     }
-    std::optional<MatrixCache::Change> change;
-    if (batch.changes_passages()) change.emplace(matrices_, table);
     with_writer(store_, "system", [&](db::Connection& db) { batch.save(db); });
     return batch.next_key();
 }

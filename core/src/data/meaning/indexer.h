@@ -7,8 +7,8 @@
 
 #include "base/cancel.h"
 #include "base/thread.h"
-#include "meaning/matrix.h"
 #include "meaning/model.h"
+#include "meaning/vectors.h"
 #include "store/store.h"
 
 namespace tavro {
@@ -27,7 +27,7 @@ class Indexer {
     // For good. Waits for the thread; the rows that it was working on stay queued.
     void stop();
 
-    MatrixCache& matrices() { return matrices_; }
+    VectorCache& vectors() { return vectors_; }
 
   private:
     void work();
@@ -40,7 +40,7 @@ class Indexer {
     Store& store_;
     ModelSlot& model_;
     std::mutex& cores_;
-    MatrixCache matrices_;
+    VectorCache vectors_;
     // The last failure that was logged for each table, until a batch of that table succeeds. The thread's own.
     std::map<std::string, std::string> logged_failures_;
 

@@ -2,6 +2,8 @@
 
 #include <spdlog/spdlog.h>
 
+#include <utility>
+
 #include "meaning/definitions.h"
 #include "meaning/indexer.h"
 
@@ -17,11 +19,9 @@ std::shared_ptr<Indexer> Indexers::of(Store& store) {
 void Indexers::nudge(Store& store) noexcept {
     try {
         if (!meaning_installed(store)) return;
-        const auto indexer = of(store);
         if (store_reader(store)->count("SELECT EXISTS(SELECT 1 FROM _tavro_meaning_dirty)") != 0 ||
             has_room_for_more(*store_reader(store)))
-            indexer->wake();
-        indexer->matrices().forget_dropped_tables(store);
+            of(store)->wake();
     } catch (const std::exception& error) {
         spdlog::warn("the indexer of {} is not woken: {}", store.workspace(), error.what());
     }
@@ -35,35 +35,21 @@ bool Indexers::free_unused_vectors(std::chrono::steady_clock::duration unused) {
     const auto since = std::chrono::steady_clock::now() - unused;
     bool found = false;
     const std::lock_guard lock(mutex_);
-    for (const auto& [workspace, indexer] : by_workspace_) found |= indexer->matrices().forget_unused(since);
+    for (const auto& [workspace, indexer] : by_workspace_) found |= indexer->vectors().forget_unused(since);
     return found;
 }
 
-Indexers::ByWorkspace Indexers::all() {
-    const std::lock_guard lock(mutex_);
-    return by_workspace_;
-}
-
 void Indexers::clear(Store& store) {
-    of(store);
-    const auto stopped = all();
+    const auto stopped = [&] {
+        const std::lock_guard lock(mutex_);
+        return std::exchange(by_workspace_, {});
+    }();
     for (const auto& [workspace, indexer] : stopped) indexer->stop();
     model_.release();
-    const auto forget_stopped = [&] {
-        const std::lock_guard lock(mutex_);
-        for (const auto& [workspace, indexer] : stopped) by_workspace_.erase(workspace);
-    };
-    // The stopped indexer keeps its place until the index is empty, so that no search reads the vectors into a new one.
-    try {
-        with_writer(store, "system", [](db::Connection& db) {
-            reset_meaning(db);
-            meaning_reindex_all(db);
-        });
-    } catch (const Error&) {
-        forget_stopped();
-        throw;
-    }
-    forget_stopped();
+    with_writer(store, "system", [](db::Connection& db) {
+        reset_meaning(db);
+        meaning_reindex_all(db);
+    });
 }
 
 }  // namespace tavro

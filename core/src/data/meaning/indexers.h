@@ -32,20 +32,17 @@ class Indexers {
     // none.
     bool free_unused_vectors(std::chrono::steady_clock::duration unused);
 
-    // For an extension that has been removed: stops the indexers, lets go of the model and the matrices, and empties
+    // For an extension that has been removed: stops the indexers, lets go of the model and the vectors, and empties
     // the index of this workspace, which the next model builds anew. A search that is under way keeps what it holds.
     void clear(Store& store);
 
   private:
-    using ByWorkspace = std::map<std::string, std::shared_ptr<Indexer>>;
-    ByWorkspace all();
-
     const std::stop_token server_stop_;
     ModelSlot model_;
     std::mutex cores_;
     std::mutex mutex_;
     // Comes last, so that the threads end before the members that they use.
-    ByWorkspace by_workspace_;
+    std::map<std::string, std::shared_ptr<Indexer>> by_workspace_;
 };
 
 }  // namespace tavro

@@ -123,12 +123,8 @@ Json extension_meaning_define(Indexers& indexers, const Caller& caller, const Me
     const auto definition = checked_definition(caller, columns);
     // The agent learns now of a model that does not load, and not from rows that stay pending.
     indexers.model(caller.store);
-    {
-        const auto indexer = indexers.of(caller.store);
-        const MatrixCache::Change change(indexer->matrices(), definition.table);
-        with_writer(caller.store, "system",
-                    [&](db::Connection& db) { save_meaning_definition(db, definition, caller.person.email); });
-    }
+    with_writer(caller.store, "system",
+                [&](db::Connection& db) { save_meaning_definition(db, definition, caller.person.email); });
     record_audit(caller.store, caller.person.email, "extension_meaning_define", "ok", definition.table);
 
     const auto or_null = [](const std::string& name) { return name.empty() ? Json() : Json(name); };
@@ -188,11 +184,10 @@ Json extension_meaning_passage_search(Indexers& indexers, const Caller& caller, 
     // Counted before the search, so that 0 promises that the search has seen every row for which there is room.
     const auto pending = told_pending(*store_reader(caller.store), caller.sight(), query.table);
 
-    const auto model = indexers.model(caller.store);
-    const auto vector = model->embed_batch({&text, 1}).front();
-    const auto matrix = indexers.of(caller.store)->matrices().matrix(caller.store, query.table, model->dimension());
+    const auto vector = indexers.model(caller.store)->embed_batch({&text, 1}).front();
+    auto scores = indexers.of(caller.store)->vectors().scores(caller.store, query.table, vector);
     return {{"installed", true},
-            {"passages", best_readable_passages(caller, definition, matrix->scores(vector), k)},
+            {"passages", best_readable_passages(caller, definition, std::move(scores), k)},
             {"k", k},
             {"pending", pending}};
 }

@@ -9,7 +9,6 @@
 // Judges the transfer file, which is attached as "src", before anything of it runs in the workspace.
 namespace tavro {
 
-inline constexpr const char* kWrongTransferKey = "the transfer key does not open this file";
 inline constexpr const char* kDamagedTransfer = "import: the file is damaged: export the space again";
 
 // The names in the file's catalogue.

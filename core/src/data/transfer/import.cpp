@@ -212,7 +212,7 @@ AttachedFile attach_source(db::Connection& db, const TransferFile& file) try {
 } catch (const db::Error& error) {
     if (error.primary_code() != SQLITE_NOTADB && error.primary_code() != SQLITE_CORRUPT)
         throw Error("import: " + error.message());
-    throw Error(key_is_wrong(file) ? kWrongTransferKey : kDamagedTransfer);
+    throw Error(key_is_wrong(file) ? "the transfer key does not open this file" : kDamagedTransfer);
 }
 
 // A statement keeps a copy of each page that it overwrites, so the drop of a table would hold all of it in memory. A

@@ -16,9 +16,6 @@ namespace {
 constexpr std::size_t kPage = 4096, kVector = 16, kCheck = 64, kSalt = 16;
 constexpr std::size_t kContent = kPage - kVector - kCheck;
 
-// An exported file begins with the first pages of its tables and indexes, so these are enough.
-constexpr int kPagesTried = 32;
-
 std::string decrypt(std::string_view key, std::string_view vector, std::string_view text) {
     const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher(EVP_CIPHER_CTX_new(),
                                                                                  EVP_CIPHER_CTX_free);
@@ -34,38 +31,21 @@ std::string decrypt(std::string_view key, std::string_view vector, std::string_v
     return plain;
 }
 
-std::size_t number_at(std::string_view text, std::size_t place) {
-    return static_cast<unsigned char>(text[place]) * 256U + static_cast<unsigned char>(text[place + 1]);
-}
-
 // The size of its pages, the bytes that each leaves to SQLCipher, and three numbers that every SQLite file has.
 bool is_file_header(std::string_view rest) {
-    return number_at(rest, 0) == kPage && rest.substr(4, 4) == std::string_view("\x50\x40\x20\x20", 4);
-}
-
-// The head of a page of a table or an index: its kind, its first gap, its number of entries, where they begin, and the
-// bytes lost between them. Of ten million random pages two look like one.
-bool is_tree_page(std::string_view page) {
-    const auto entries = number_at(page, 3), start = number_at(page, 5);
-    return std::string_view("\x02\x05\x0a\x0d").find(page[0]) != std::string_view::npos &&
-           number_at(page, 1) < kContent && start <= kContent && start >= 8 + 2 * entries &&
-           static_cast<unsigned char>(page[7]) <= 60;
+    return rest.starts_with(std::string_view("\x10\0", 2)) && rest.substr(4, 4) == "\x50\x40\x20\x20";
 }
 
 }  // namespace
 
 bool key_is_wrong(const TransferFile& file) {
-    const auto key = unhex(file.key).value();
     std::ifstream source(file.path, std::ios::binary);
     std::string page(kPage, '\0');
-    for (int i = 0; i < kPagesTried && source.read(page.data(), kPage); ++i) {
-        const std::string_view whole = page, vector = whole.substr(kContent, kVector);
-        const auto start = i == 0 ? kSalt : 0;
-        const auto plain = decrypt(key, vector, whole.substr(start, kContent - start));
-        if (i == 0 ? is_file_header(plain) : is_tree_page(plain)) return false;
-    }
     // What is shorter than a page tells nothing of its key.
-    return std::filesystem::file_size(file.path) >= kPage;
+    if (!source.read(page.data(), kPage)) return false;
+    const std::string_view whole = page;
+    return !is_file_header(
+        decrypt(unhex(file.key).value(), whole.substr(kContent, kVector), whole.substr(kSalt, kContent - kSalt)));
 }
 
 }  // namespace tavro

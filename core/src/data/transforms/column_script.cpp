@@ -1,8 +1,7 @@
 #include "transforms/column_script.h"
 
-#include <algorithm>
 #include <cmath>
-#include <vector>
+#include <map>
 
 #include "base/text.h"
 #include "db/connection.h"
@@ -12,42 +11,26 @@ namespace tavro {
 
 namespace {
 
-// The scripts that a thread has compiled, the last used at the end.
-class CompiledScripts {
-  public:
-    sandbox::Transform& get(const ColumnScript& script) {
-        const auto found = std::ranges::find(entries_, script.identity, &Entry::identity);
-        if (found != entries_.end()) {
-            std::rotate(found, found + 1, entries_.end());
-        } else {
-            Entry entry{script.identity, compile(script)};
-            if (entries_.size() == kMost) entries_.erase(entries_.begin());
-            entries_.push_back(std::move(entry));
-        }
-        return entries_.back().transform;
+sandbox::Transform compile(const ColumnScript& script) {
+    sandbox::TransformOptions options;
+    if (script.secret) {
+        options.hmac = [secret = *script.secret](std::string_view text) {
+            return hex(hmac_sha256(bytes_of(secret), text));
+        };
     }
+    return sandbox::Transform(script.code, std::move(options));
+}
 
-  private:
-    // The cache must hold more scripts than any one query has masked columns, or each row would compile them anew.
-    static constexpr std::size_t kMost = 32;
-
-    struct Entry {
-        Digest identity;
-        sandbox::Transform transform;
-    };
-
-    static sandbox::Transform compile(const ColumnScript& script) {
-        sandbox::TransformOptions options;
-        if (script.secret) {
-            options.hmac = [secret = *script.secret](std::string_view text) {
-                return hex(hmac_sha256(bytes_of(secret), text));
-            };
-        }
-        return sandbox::Transform(script.code, std::move(options));
-    }
-
-    std::vector<Entry> entries_;
-};
+// The script as this thread has compiled it.
+sandbox::Transform& compiled(const ColumnScript& script) {
+    // More than any one query has masked columns, or each row would compile them anew.
+    constexpr std::size_t kMost = 32;
+    thread_local std::map<Digest, sandbox::Transform> scripts;
+    if (const auto found = scripts.find(script.identity); found != scripts.end()) return found->second;
+    auto transform = compile(script);
+    if (scripts.size() == kMost) scripts.clear();
+    return scripts.emplace(script.identity, std::move(transform)).first->second;
+}
 
 }  // namespace
 
@@ -67,9 +50,8 @@ bool is_too_long(const db::Value& value) {
 }
 
 db::Value apply_transform(const ColumnScript& script, std::string_view text, std::span<const std::int64_t> arguments) {
-    thread_local CompiledScripts compiled;
     try {
-        auto value = script_value(compiled.get(script)(text, arguments));
+        auto value = script_value(compiled(script)(text, arguments));
         if (is_too_long(value)) return nullptr;
         return value;
     } catch (const sandbox::ScriptError&) {

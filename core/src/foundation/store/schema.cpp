@@ -335,7 +335,7 @@ constexpr Column kColumns[] = {
     {"_tavro_versions", "at", "TEXT", 15},
     // How the files of a recipe were read so far, where they showed it.
     {"_tavro_import_recipes", "read_date_order", "TEXT", 16},
-    {"_tavro_import_recipes", "read_decimal", "TEXT", 16},
+    {"_tavro_import_recipes", "read_decimal", "TEXT", 16},  // the last release reads it
     {"_tavro_watermarks", "overlap_s", "INTEGER", 17},
     {"_tavro_connector_runs", "held_back", "INTEGER", 17},
     {"_tavro_import_recipes", "read_encoding", "TEXT", 18},
@@ -352,12 +352,11 @@ constexpr Column kColumns[] = {
     {"_tavro_files", "from_restricted", "INTEGER NOT NULL DEFAULT 0", 23},
     {"_tavro_imports", "stored_file", "TEXT", 23},
     {"_tavro_connector_runs", "list_changed", "INTEGER", 25},
-    // Where the header of a recipe's files stands: the names of the columns, as a JSON array, and the line that was
-    // told.
+    // The names of the columns in a recipe's files, as a JSON array.
     {"_tavro_import_recipes", "read_names", "TEXT", 27},
-    {"_tavro_import_recipes", "read_header_line", "INTEGER", 27},
+    {"_tavro_import_recipes", "read_header_line", "INTEGER", 27},  // the last release reads it
     {"_tavro_import_recipes", "read_years_first", "INTEGER", 28},
-    {"_tavro_imports", "write_number", "INTEGER", 28},
+    {"_tavro_imports", "write_number", "INTEGER", 28},  // the last release reads it
     // Whoever has a change in the entry too. Then it waits in that person's queue, and not in that of requested_by.
     {"_tavro_outbox", "joined_by", "TEXT", 29},
     {"_tavro_check_results", "versions", "TEXT", 34},
@@ -530,27 +529,6 @@ CREATE TABLE _tavro_stream_reads(connector TEXT, stream TEXT, connection TEXT, s
 
 void note_what_streams_read(db::Connection& db) { db.batch(kStreamReads); }
 
-// An import names the write that brought its rows (import_id in the history). Only imports write the tables of recipes,
-// so there the newest writes are those of the newest imports.
-constexpr const char* kWritesOfImports = R"sql(
-WITH imports AS (
-    SELECT id, table_name, inserted, row_number() OVER (PARTITION BY table_name ORDER BY id DESC) AS place
-    FROM _tavro_imports WHERE recipe IS NOT NULL AND dry_run=0 AND inserted>0),
-writes AS (
-    SELECT table_name, import_id, count(*) AS inserted,
-        row_number() OVER (PARTITION BY table_name ORDER BY max(id) DESC) AS place
-    FROM _tavro_history WHERE op='insert' AND table_name IN (SELECT table_name FROM imports)
-    GROUP BY table_name, import_id)
-UPDATE _tavro_imports SET write_number=import_id FROM imports JOIN writes USING(table_name, place, inserted)
-WHERE _tavro_imports.id=imports.id AND write_number IS NULL)sql";
-
-void find_writes_of_imports(db::Connection& db) { db.batch(kWritesOfImports); }
-
-// An earlier build also noted the usual order where no file had shown it. The stored files tell which it was.
-void forget_assumed_order(db::Connection& db) {
-    db.batch("UPDATE _tavro_import_recipes SET read_date_order=NULL WHERE read_date_order='day first'");
-}
-
 // The changes that one person made to one stream on one connection wait in a queue of their own (outbox/sending.cpp).
 void give_people_queues(db::Connection& db) {
     db.batch(R"sql(
@@ -687,7 +665,7 @@ constexpr Step kSteps[] = {
     {25},
     {26, nullptr, name_files_of_imports, "the earlier imports do not name their files"},
     {27},
-    {28, forget_assumed_order, find_writes_of_imports, "the earlier imports do not name the rows that they wrote"},
+    {28},
     {29, nullptr, give_people_queues, "the changes for providers are not indexed by person"},
     {34},
     {35},

@@ -9,7 +9,7 @@
 #include "hub/companion_folder.h"
 #include "link/browser.h"
 #include "policy/caller.h"
-#include "runs/run_services.h"
+#include "runs/running_streams.h"
 
 // The connector builder: an agent does the research and writes the connector, while a person makes the choices and
 // types the secrets on a screen. The two meet in a session, which only the person who opened it may use.

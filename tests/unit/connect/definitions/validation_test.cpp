@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "catalog/spec_members.h"
 #include "definitions/connector.h"
 #include "definitions/package_summary.h"
 #include "definitions/version_change.h"
@@ -79,6 +80,20 @@ Json with_stream(const char* changes) {
     auto spec = connector_spec();
     spec["streams"][0] = stream_spec("items", changes);
     return spec;
+}
+
+// A member without a check would be accepted and dropped unseen.
+TEST_F(Validation, StoresEveryMemberThatAnAgentMaySend) {
+    const auto& streams = kFull["streams"];
+    const std::tuple<const SpecLevel&, std::vector<Json>, std::vector<std::string>> levels[] = {
+        {kConnectorMembers, {kFull}, {"mcp_url", "kind"}},
+        {kStreamMembers, {streams[0], streams[1]}, {}},
+        {kWriteMembers, {streams[0]["write"]}, {"source"}}};
+    for (const auto& [level, objects, others] : levels)
+        for (const auto& member : level.members)
+            EXPECT_TRUE(member.only_stored || std::ranges::count(others, member.name) > 0 ||
+                        std::ranges::any_of(objects, [&](const Json& object) { return object.contains(member.name); }))
+                << member.name;
 }
 
 TEST_F(Validation, GivesAStoredFormAgainAndDropsWhatItDoesNotKnow) {

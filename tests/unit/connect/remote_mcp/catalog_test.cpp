@@ -113,20 +113,20 @@ TEST_F(McpCatalog, AsksAgainWhenDueAndTakesNotModifiedAsFresh) {
 }
 
 TEST_F(McpCatalog, ASilentServiceHoldsUpNoSearchOfACopyAndIsNotAskedAtOnceAgain) {
-    McpCatalogRefresher refresher(http, source, {});
+    ServerNotes notes;
+    McpDirectory directory(http, source, notes, space, {});
     service.on("/catalog/mcp", page_of({server_named("first")}));
     // Without a copy, a search waits for it.
-    refresher.refresh(space);
-    EXPECT_EQ(names(search_mcp_catalog(space, "", "")), "first ");
+    EXPECT_EQ(names(directory.search("", std::nullopt)), "first ");
 
     Gate gate;
     service.on("/catalog/mcp", Reply::status(503).held_by(gate));
-    for (int i = 0; i < 3; ++i) refresher.refresh(space);
+    for (int i = 0; i < 3; ++i) directory.search("", std::nullopt);
     EXPECT_EQ(service.wait_for_requests(2).size(), 2);
     gate.release();
     EXPECT_TRUE(eventually([&] { return search_mcp_catalog(space, "", "")["last_error"] == "bad_status"; }));
     service.wait_until_idle();
-    for (int i = 0; i < 3; ++i) refresher.refresh(space);
+    for (int i = 0; i < 3; ++i) directory.search("", std::nullopt);
     EXPECT_EQ(service.requests().size(), 2);
 }
 

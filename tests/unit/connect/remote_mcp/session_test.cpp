@@ -133,24 +133,6 @@ TEST_F(McpSession, AnswersWhatTheServerAsksInTheMiddleOfACall) {
     EXPECT_EQ(json_text(requests[2].json().at("error").at("code")), "-32601");
 }
 
-TEST_F(McpSession, AnswersWhatTheServerAsksOutsideOfTheCall) {
-    remote.session_id = "one";
-    Gate answered;
-    remote.on("/mcp", [&](const KeptRequest& request) {
-        if (request.method == "GET")
-            return Reply::stream({"data: {\"id\":1,\"method\":\"ping\"}\n\n"})
-                .header("content-type", "text/event-stream")
-                .then_silence();
-        const Json message = request.json();
-        if (message.contains("result")) answered.release();
-        return member(message, "method") == "tools/call" ? remote.answer(request).held_by(answered)
-                                                         : remote.answer(request);
-    });
-    auto open = session();
-    open.open();
-    EXPECT_TRUE(open.call_tool("slow", Json::object(), false).contains("structuredContent"));
-}
-
 TEST_F(McpSession, SaysHowTheServerMisbehaved) {
     const auto rpc_error = [](const Json& error) { return Reply::json({{"id", 1}, {"error", error}}); };
     const std::string too_large =

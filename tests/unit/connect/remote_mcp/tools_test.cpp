@@ -80,7 +80,7 @@ TEST_F(McpCalls, ARunHasOneSessionAndClosesItAlsoAfterAFailure) {
     define_remote("ctx.emit(ctx.mcp.call('list_items').structured); ctx.mcp.call('List_items');");
     EXPECT_THAT(members(dry_run(), {"status", "fetched", "untrusted", "error"}),
                 testing::MatchesRegex(R"(\["failed",2,true,.*the server has no tool 'List_items'.*)"));
-    const auto requests = remote.wait_for_requests(6);
+    const auto requests = remote.wait_for_requests(5);
     EXPECT_EQ(remote.messages("initialize").size() + remote.messages("tools/list").size(), 2);
     EXPECT_EQ(requests.back().method + " " + requests.back().header("authorization"),
               fmt::format("DELETE Bearer {}", kToken));

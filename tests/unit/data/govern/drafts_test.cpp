@@ -122,11 +122,11 @@ TEST_F(Drafts, AreCompiledAgainstTheTables) {
     EXPECT_THAT(errors("Sales", rows("id = = 1")), HasSubstr("$: policy view 'people' cannot be created"));
 }
 
-TEST_F(Drafts, NameTheTablesBehindAView) {
+TEST_F(Drafts, TellThatAViewIsNoTable) {
     view_define({space, test::full_person()},
                 {.name = "staff", .sql = "SELECT people.id FROM people JOIN owners USING(email)"});
     EXPECT_EQ(errors("Sales", R"({"tables": {"staff": {"columns": {"id": "allow"}}}})"),
-              "$.tables.staff: 'staff' is a view, and policies are for tables: it reads owners, people");
+              "$.tables.staff: 'staff' is a view, and policies are for tables: name those that it reads");
 }
 
 TEST_F(Drafts, AreTriedByNobodyWhoCouldGuessWhatIsKeptFromThem) {

@@ -43,8 +43,6 @@ TEST_F(Recheck, TellsWhatCameAfterATeamPolicy) {
             "the table 'visits' appeared after policy 'sales' v1 was approved: team 'Sales' cannot see it (fail "
             "closed) until a policy version binds it to a scope"));
     EXPECT_EQ(policy()["broken"], false);
-    // An earlier build recorded the reasons alone.
-    space.execute("UPDATE _tavro_tasks SET appeared=NULL, column_name=NULL");
     recheck_active_policies(space);
     EXPECT_THAT(json_text(policy_overview(Caller::administrator(space))["tasks"]),
                 testing::AllOf(HasSubstr(R"("name":"people.bonus","open":false,"for_all":"each column appeared after)"),

@@ -224,48 +224,38 @@ TEST_F(MeaningIndex, TakesInWhatTheCapLeftOutOnceOthersMakeRoom) {
     EXPECT_TRUE(eventually([&] { return rows("SELECT count(DISTINCT row_key) FROM _tavro_passages") == "103"; }));
 }
 
-TEST_F(MeaningIndex, KeepsItsMatrixInStepWithManyRows) {
+TEST_F(MeaningIndex, KeepsItsVectorsInStepWithManyRows) {
     add_notes(10, 2500, "'n'||i");
     define();
-    index_with(indexers);
-    auto& cache = indexers.of(store)->matrices();
-    const auto ids_in = [](const MeaningMatrix& matrix) {
+    index();
+    auto& cache = indexers.of(store)->vectors();
+    const auto ids = [&] {
         std::string ids;
-        for (const auto& [score, id] : matrix.scores(std::vector<float>(32))) ids += fmt::format("{},", id);
+        for (const auto& [score, id] : cache.scores(store, "notes", std::vector<float>(32)))
+            ids += fmt::format("{},", id);
         return ids;
     };
-    const auto stored_ids = [&] { return rows("SELECT group_concat(id)||',' FROM _tavro_vectors"); };
-    // The indexer commits its last rows a moment before it counts them as read, so the matrix may be read once more.
-    std::shared_ptr<const MeaningMatrix> first;
-    ASSERT_TRUE(eventually([&] {
-        const auto earlier = std::exchange(first, cache.matrix(store, "notes", 32));
-        return earlier == first;
-    }));
-    const auto first_ids = stored_ids();
-
-    define({"people", "name"});
-    execute("DELETE FROM people");
-    index_with(indexers);
-    EXPECT_EQ(cache.matrix(store, "notes", 32), first);
-
+    const auto stored_ids = [&] {
+        return rows("SELECT group_concat(id, ',' ORDER BY row_key)||',' FROM _tavro_passages");
+    };
+    EXPECT_EQ(ids(), stored_ids());
     execute("UPDATE notes SET body='a new text' WHERE id=1000; DELETE FROM notes WHERE id IN (11, 999)");
-    index_with(indexers);
-    EXPECT_EQ(ids_in(*cache.matrix(store, "notes", 32)), stored_ids());
-    EXPECT_EQ(ids_in(*first), first_ids);
+    index();
+    EXPECT_EQ(ids(), stored_ids());
     for (const auto& [text, key] : {std::pair{"a new text", "1000"}, {"n12", "12"}, {"n2345", "2345"}})
         EXPECT_THAT(found(boss, text, "row_key", 1), ElementsAre(key));
+    EXPECT_TRUE(indexers.free_unused_vectors({}));
+    EXPECT_FALSE(indexers.free_unused_vectors({}));
+    EXPECT_EQ(ids(), stored_ids());
 }
 
 TEST_F(MeaningIndex, GoesWithItsTable) {
     define();
     index();
-    std::weak_ptr matrix = indexers.of(store)->matrices().matrix(store, "notes", 32);
     execute("UPDATE notes SET body='new'");
     table_drop({store, full_person()}, "notes");
     for (const std::string table : {"meaning", "passages", "vectors", "meaning_dirty"})
         EXPECT_EQ(rows("SELECT count(*) FROM _tavro_" + table), "0") << table;
-    indexers.nudge(store);
-    EXPECT_TRUE(matrix.expired());
 }
 
 TEST_F(MeaningIndex, LeavesTheHistoryTriggersOfATableWithASimilarName) {

@@ -37,8 +37,7 @@ struct MeaningSpace : testing::Test, PolicySpace {
         running.nudge(store);
         ASSERT_TRUE(eventually([&] { return queue().empty(); })) << queue();
     }
-    // With an indexer that is gone afterwards, so that the rows which the test writes next stay queued. A matrix that a
-    // search has read before does not learn of its work.
+    // With an indexer that is gone afterwards, so that the rows which the test writes next stay queued.
     void index() {
         Indexers passing{std::stop_token()};
         index_with(passing);

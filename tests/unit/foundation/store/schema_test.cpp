@@ -176,27 +176,6 @@ TEST(Schema, ADamagedPageOfALogClosesNoTableAndShowsNoEarlierOne) {
     }
 }
 
-TEST(Schema, ImportsOfEarlierBuildsNameTheWritesThatBroughtTheirRows) {
-    const TempFolder folder;
-    {
-        Store store(folder.path(), "a", kMasterKey);
-        Workspace(store).execute(R"sql(
-            DELETE FROM _tavro_form_steps WHERE number=28;
-            ALTER TABLE _tavro_imports DROP COLUMN write_number;
-            INSERT INTO _tavro_import_recipes(name,spec,read_date_order) VALUES('r','{}','day first'),('s','{}','month first');
-            INSERT INTO _tavro_imports(id,recipe,table_name,dry_run,inserted) VALUES
-                (1,NULL,'t',0,1), (2,'r','t',1,0), (3,'r','t',0,2), (4,'r','t',0,0), (5,'r','t',0,1), (6,'s','u',0,5);
-            INSERT INTO _tavro_history(table_name,op,import_id) VALUES ('t','insert',91), ('t','insert',40),
-                ('t','insert',40), ('t','update',50), ('t','insert',7), ('u','insert',8);)sql");
-    }
-    Store store(folder.path(), "a", kMasterKey);
-    const Workspace space(store);
-    EXPECT_EQ(space.rows("SELECT id, write_number FROM _tavro_imports WHERE write_number IS NOT NULL ORDER BY id"),
-              "3,40 5,7");
-    EXPECT_EQ(space.rows("SELECT name, read_date_order FROM _tavro_import_recipes ORDER BY name"),
-              "r,null s,month first");
-}
-
 TEST(Schema, RowsThatAnEarlierBuildLeftOutOfTheIndexAreLookedAtAgain) {
     for (const auto& [passages_ever, queued] : {std::pair{"150000", "a b"}, {"50000", ""}}) {
         const TempFolder folder;

@@ -325,7 +325,8 @@ TEST_F(BorrowedSight, CodeKeepsItsAuthorWhoeverSavesTheConnector) {
     boss("connector_define", define(stream("s") + "," + stream("t")));
     // An earlier release knew only who saved each version.
     execute("UPDATE _tavro_connector_versions SET code_authors=NULL");
-    record_code_authors(WriterLock(store, "system").db());
+    EXPECT_THAT(run("t"), refused);
+    boss("connector_stream_set", set(stream("t")));
     EXPECT_THAT(run("s"), refused);
     EXPECT_THAT(run("t"), shown);
 
@@ -338,12 +339,9 @@ TEST_F(BorrowedSight, CodeKeepsItsAuthorWhoeverSavesTheConnector) {
     EXPECT_THAT(ana("connector_define", define(stream("s") + "," + stream("t"), "203.0.113.8")), StartsWith("{"));
     EXPECT_THAT(run("t"), refused);
 
-    // A stored connector goes on when its author has left.
-    execute("UPDATE _tavro_connector_versions SET code_authors=NULL");
-    boss("connector_define", define(stream("s") + "," + stream("t"), "203.0.113.8"));
-    execute("UPDATE _tavro_connector_versions SET code_authors=NULL");
+    // There a stored connector goes on when its author has left.
     remove_person(store, "admin", "ana@example.com");
-    record_code_authors(WriterLock(store, "system").db());
+    execute("UPDATE _tavro_connector_versions SET code_authors=NULL");
     EXPECT_THAT(run("s"), shown);
 }
 

@@ -8,6 +8,7 @@
 
 #include "base/text.h"
 #include "catalog/history.h"
+#include "connections/connections.h"
 #include "connections/stream_progress.h"
 #include "db/sql.h"
 #include "definitions/connector.h"

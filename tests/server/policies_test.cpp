@@ -110,8 +110,7 @@ TEST_F(PolicyRoad, FromTheProposalToTheQueriesOfACuriousMember) {
     body["by"] = "somebody else";
     const auto path = "/admin/policies/sales%20reads/approve";
     EXPECT_EQ(as_boss("POST", path, body)["approved_by"], "boss@example.com");
-    EXPECT_EQ(as_boss("POST", path, body)["error"],
-              "no request is waiting for this policy: it was decided on, or the agent has gone on with it");
+    EXPECT_EQ(as_boss("POST", path, body)["error"], "no request is waiting for this policy");
 
     for (const auto& [sql, rows, error] : kCuriousQueries) {
         if (error.empty()) {

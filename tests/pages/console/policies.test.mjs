@@ -106,6 +106,7 @@ consoleTest("a draft that the agent changes under review is called newer, and le
     const spec = { tables: { customers: { columns: { id: "allow" } } } };
     await server.tool("policy_propose", { name: "sales", kind: "team", principal: "Sales", text, spec });
     await press(card, "Approve");
+    await ui.toast("no request is waiting for this policy", { bad: true });
     await expectText(card, /Sales sees the numbers.*have not run on this draft yet.*Above is the newer draft\..*Ask Claude for the link/s);
     assert.doesNotMatch(await card.textContent(), /NOT pass|used already/);
     await server.tool("policy_test", { name: "sales" });

@@ -63,6 +63,7 @@ consoleTest("a policy whose table is gone is broken wherever somebody looks, unt
     const { ui, page, server } = setting;
     await createSalesTeam(server);
     await approve(server, await requestPolicy(server, { name: "sales" }));
+    const link = await requestPolicy(server, { name: "sales", region: "south" });
     await server.admin("POST", "/backup");
     const problem = "customers: the table 'customers' no longer exists";
     const sentence = `the access policy 'sales' is broken (${problem})`;
@@ -70,7 +71,7 @@ consoleTest("a policy whose table is gone is broken wherever somebody looks, unt
     assert.ok((await server.tool("workspace_health", {})).problems.includes(sentence));
     await ui.open();
     await ui.card("Space default").getByText(`Needs attention: ${sentence}`, { exact: true }).waitFor();
-    await expectMarks(page, { "Access policies": "1 waiting for you" });
+    await expectMarks(page, { "Access policies": "2 waiting for you" });
 
     await press(ui.card("Waiting for you"), "sales v1");
     const review = page.locator("#review");
@@ -80,10 +81,15 @@ consoleTest("a policy whose table is gone is broken wherever somebody looks, unt
     await expectText(ui.card("Policies"), /broken/);
     await expectText(ui.card("Review tasks (the schema changed)"), /until the tables fit again or a new version/);
 
+    await page.goto(link);
+    await expectText(review, /^sales · version 2 · team "Sales" · broken/);
+    assert.ok(await review.getByRole("button", { name: "Approve" }).isDisabled());
+
     await createCustomers(server);
     await ui.typeToken("");
-    await expectMarks(page, {});
+    await press(review, "Approve");
     await expectText(review, /· active.*Leak probes passed/s);
+    await expectMarks(page, {});
     await ui.tab("Overview");
     await expectText(ui.card("Space default"), /Healthy/);
 });
@@ -95,7 +101,8 @@ consoleTest("whoever enables write-back reads what it does without reading JSON"
     const blocks = card.locator(".titles").filter({ hasText: /^This / });
     assert.deepEqual(await blocks.evaluateAll((parts) => parts.map((part) => part.innerText.split(/\n+/))), [
         [`This creates a record: POST ${provider.url("/create")}`, "name: sample name", "city: sample city"],
-        [`This changes a record: PATCH ${provider.url("/update")}`, "id: dry-run-id", "name: sample name"],
+        [`This changes a record: PATCH ${provider.url("/update")}`, "id: dry-run-id", "name: sample name",
+            "tags: nothing"],
     ]);
     await expectText(card, /"method": "POST".*"path": "\/create"/s);
 });
@@ -152,7 +159,7 @@ consoleTest("whoever has lost the link of a review gets a new one from the agent
     const link = await askAgain();
     await page.goto(overtaken);
     await press(review, "Approve");
-    await ui.toast(/^this approval link is not valid/, { bad: true });
+    await ui.toast("the request that waits for this policy has another link: ask the agent for it", { bad: true });
     assert.equal(await requestIn(review, "Ask Claude for the link"), request);
     await page.goto(link);
     await review.getByRole("link", { name: "Ask Claude for the link" }).waitFor({ state: "detached" });

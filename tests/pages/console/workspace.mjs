@@ -75,7 +75,7 @@ function stream(name, more) {
 export function defineCrm(server, provider, { updatePath = "/update", ...members } = {}) {
     const write = {
         create: handler('post("/create", ctx.write.row)'),
-        update: handler(`patch("${updatePath}", { id: ctx.write.id, ...ctx.write.changes })`),
+        update: handler(`patch("${updatePath}", { id: ctx.write.id, ...ctx.write.changes, tags: [] })`),
         fetch: handler('get("/current?id=" + ctx.write.id)'),
         rate_per_minute: 100000,
     };

@@ -151,10 +151,4 @@ Json writeback_set(const Caller& caller, const WritebackSwitch& request) {
     return connector_write_status(caller, request.key.connector);
 }
 
-void switch_off_unapproved_writes(db::Connection& db) {
-    for (const auto& name : db.texts("SELECT DISTINCT connector FROM _tavro_writeback"))
-        if (const auto connector = find_connector(db, name); connector && !connector->spec.is_null())
-            sync_writeback_bindings(db, name, connector->spec);
-}
-
 }  // namespace tavro

@@ -28,8 +28,4 @@ struct WritebackSwitch {
 // Gives the status of the connector.
 Json writeback_set(const Caller& caller, const WritebackSwitch& request);
 
-// For the opening of a workspace: where an earlier build's approval covered less than this one's, a person gives it
-// anew.
-void switch_off_unapproved_writes(db::Connection& db);
-
 }  // namespace tavro

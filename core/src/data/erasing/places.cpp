@@ -40,7 +40,8 @@ constexpr RecordTable kRecordTables[] = {
      "_tavro_policy_versions.version IN (p.latest_version, p.active_version, p.pending_version))"},
 };
 
-// Who saved an old version of a connector stays: they are the authors of code that names none
+// An empty definition stays of an old version of a connector: one that is missing would pass for one that changed
+// nothing (connectors/write_approvals.cpp). Who saved it stays too, since they are the authors of code that names none
 // (definitions/code_authors.cpp).
 constexpr std::string_view kOldVersion =
     "NOT EXISTS (SELECT 1 FROM _tavro_connectors c "

@@ -89,12 +89,12 @@ std::string requested_action(db::Connection& db, const PolicyDecision& decision)
     for (auto& row : db.query("SELECT pending_action, pending_version, pending_hash FROM _tavro_policies WHERE name=?",
                               decision.policy)) {
         if (row.is_null(0) || row.is_null(1) || row.is_null(2))
-            throw Error("no request is waiting for this policy: it was decided on, or the agent has gone on with it");
+            throw Error("no request is waiting for this policy");
         // Both digests are hashed once more, so that they have one length and compare in constant time, whatever is
         // stored.
         const bool same_token = equal_digests(sha256(row.view(2)), sha256(digest_text(decision.token)));
         if (row.integer(1) != decision.version || !same_token)
-            throw Error("this approval link is not valid (wrong version or token, or already used)");
+            throw Error("the request that waits for this policy has another link: ask the agent for it");
         return row.text(0);
     }
     throw Error(fmt::format("policy '{}' unknown", decision.policy));

@@ -1,10 +1,13 @@
 #include "govern/policy_pages.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <iterator>
 #include <set>
 
 #include "base/text.h"
+#include "govern/compilation.h"
 #include "govern/effect.h"
 #include "govern/newcomers.h"
 #include "govern/records.h"
@@ -38,6 +41,14 @@ Json difference(const PolicyVersion& active, const PolicyVersion& shown) {
 }
 
 Json stored_json(const std::optional<std::string>& text) { return parse_json(text.value_or("")).value_or(nullptr); }
+
+// Why the approval of a version would be refused now; null when nothing speaks against it.
+Json approval_problem(Store& store, const PolicyVersion& version) {
+    std::vector<std::string> problems;
+    for (const auto& [path, problem] : compile_policy(store, version.principal, version.spec_json()).errors)
+        problems.push_back(fmt::format("{}: {}", table_at(path), problem));
+    return problems.empty() ? Json() : Json(join(problems, "; "));
+}
 
 Json listed_policies(db::Connection& db) {
     Json policies = Json::array();
@@ -125,6 +136,7 @@ Json policy_show(const Caller& caller, const std::string& policy, std::optional<
         page["awaiting_version"] = row.json(1);
         page["broken_reason"] = row.json(2);
     }
+    if (version.status == "pending") page["broken_reason"] = approval_problem(caller.store, version);
     return page;
 }
 

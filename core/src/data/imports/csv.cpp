@@ -26,10 +26,10 @@ constexpr std::size_t kMostCellsInLine = 16'384;
 
 constexpr std::size_t kJudgedBytes = 1000;
 
-// The format of what is no table: text has no zero character, and the beginning tells JSON, HTML and XML. Empty for any
-// other text.
+// The format of what is no table: text has no zero character, and the beginning tells PDF, JSON, HTML and XML. Empty
+// for any other text.
 std::string_view other_format(std::string_view text) {
-    if (text.find('\0') != text.npos) return "in a program's own format";
+    if (text.starts_with("%PDF-") || text.find('\0') != text.npos) return "in a program's own format";
     constexpr std::string_view kJsonStarts[] = {"{\"", "{}", "[{", "[\"", "[[", "[]"};
     constexpr std::string_view kMarkupStarts[] = {"<?xml", "<!doctype", "<!--", "<html"};
     const auto beginning = ascii_lower(remove_space(text.substr(0, kJudgedBytes)));
@@ -44,10 +44,10 @@ std::string_view other_format(std::string_view text) {
 void refuse_other_format(std::string_view text) {
     const auto format = other_format(text);
     if (format.empty()) return;
-    throw Error(
-        fmt::format("This file is {}, not CSV. Save it as CSV in the program that opens it (in Excel: File, Save As, "
-                    "CSV). Then send that file.",
-                    format));
+    throw Error(fmt::format(
+        "This file is {}, not CSV. Save it as CSV in the program that it comes from (in Excel: File, Save As, CSV). "
+        "Then send that file.",
+        format));
 }
 
 char given_delimiter(std::string_view delimiter) {

@@ -3,12 +3,12 @@
 #include "catalog/history.h"
 #include "connections/made_for.h"
 #include "connections/schedules.h"
+#include "connectors/write_approvals.h"
 #include "db/limits.h"
 #include "govern/first_checks.h"
 #include "govern/recheck.h"
 #include "runs/run_log.h"
 #include "transforms/script_functions.h"
-#include "writeback/enabling.h"
 
 namespace tavro {
 
@@ -29,7 +29,7 @@ StoreHooks store_hooks(std::stop_token stop, DiskReserve& reserve, std::function
     hooks.at_opening = {
         [masks = hooks.script_masks](const Store&, db::Connection& db) { owe_first_checks(db, *masks); },
         on_database(renew_history_triggers),
-        on_database(switch_off_unapproved_writes),
+        on_database(renew_write_approvals),
         on_database(close_interrupted_runs),
         on_database(resume_schedules),
         [](const Store& store, db::Connection& db) { set_aside_changes_for_others(store, db); },

@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include "connectors/write_approvals.h"
 #include "writeback/status.h"
 #include "writeback_space.h"
 
@@ -145,13 +146,48 @@ TEST_F(WritebackEnabling, WhateverChangesTheRequestsSwitchesItOff) {
     EXPECT_THAT(request().dump(), HasSubstr("crm.items declares no `write` block"));
 }
 
-TEST_F(WritebackEnabling, AnApprovalThatCoversLessThanThisBuildsEndsAtTheOpening) {
-    start();
-    with_writer(store, "system", switch_off_unapproved_writes);
-    EXPECT_EQ(state(), "on");
-    execute("UPDATE _tavro_writeback SET hash='h', approved_hash='h'");
-    with_writer(store, "system", switch_off_unapproved_writes);
-    EXPECT_EQ(state(), "off");
+TEST_F(WritebackEnabling, AnApprovalOutlivesTheHashOfAnEarlierBuild) {
+    constexpr auto kOther = R"({"client_headers":{"X-Account":"7"}})";
+    struct Case {
+        // Minutes from each version to noon: the first has no headers, the second has, the third has none again.
+        std::vector<int> versions;
+        const char *state, *renewed;
+    };
+    // The dry run was 20 minutes before noon, and the approval 10.
+    for (const auto& [versions, state, renewed] : std::vector<Case>{{{30}, "on", "on"},
+                                                                    {{20}, "on", "on"},
+                                                                    {{40, 30}, "on", "on"},
+                                                                    {{30, 20}, "on", "off"},
+                                                                    {{30, 15}, "on", "off"},
+                                                                    {{30, 5}, "on", "off"},
+                                                                    {{30, 5, 4}, "on", "off"},
+                                                                    {{30}, "requested", "requested"},
+                                                                    {{30, 5}, "requested", "off"}}) {
+        SCOPED_TRACE(testing::PrintToString(versions) + state);
+        execute("DELETE FROM _tavro_connector_versions; DELETE FROM _tavro_connectors; DELETE FROM _tavro_writeback");
+        for (std::size_t i = 0; i < versions.size(); ++i) {
+            define_stream(Json::object(), i == 1 ? kOther : "{}");
+            execute(
+                fmt::format("UPDATE _tavro_connector_versions SET saved_at=datetime('2026-01-01 12:00','-{} minutes') "
+                            "WHERE version={}",
+                            versions[i], i + 1));
+        }
+        connect();
+        request();
+        execute(fmt::format(
+            "UPDATE _tavro_writeback SET state='{}', hash='h', approved_hash='h', dry_hash='h', "
+            "dry_report=json_set(dry_report,'$.hash','h'), dry_at=datetime('2026-01-01 12:00','-20 minutes'), "
+            "enabled_at=datetime('2026-01-01 12:00','-10 minutes')",
+            state));
+        with_writer(store, "system", renew_write_approvals);
+        EXPECT_EQ(WritebackEnabling::state(), renewed);
+        const auto shown = writeback_overview({store, full_person()})["streams"][0];
+        EXPECT_EQ(shown["dry_run_current"], renewed != std::string("off"));
+        // The person's page was drawn after the update, and the definition is stored again as it was.
+        EXPECT_EQ(turn(true, shown["dry_run"]["hash"]).empty(), renewed != std::string("off"));
+        define_stream(Json::object(), versions.size() == 2 ? kOther : "{}");
+        EXPECT_EQ(WritebackEnabling::state(), renewed == std::string("off") ? "off" : "on");
+    }
 }
 
 TEST_F(WritebackEnabling, ADefinitionFailsWithItsBinding) {

@@ -14,8 +14,8 @@ using testing::HasSubstr;
 
 constexpr std::string_view kIds = R"({"tables": {"people": {"columns": {"id": "allow"}}}})";
 constexpr std::string_view kNames = R"({"tables": {"people": {"columns": {"name": "allow"}}}})";
-const std::string kSpent = "no request is waiting for this policy: it was decided on, or the agent has gone on with it";
-const std::string kWrongLink = "this approval link is not valid (wrong version or token, or already used)";
+const std::string kSpent = "no request is waiting for this policy";
+const std::string kWrongLink = "the request that waits for this policy has another link: ask the agent for it";
 
 struct Approvals : testing::Test {
     test::GovernedSpace space;
@@ -123,7 +123,10 @@ TEST_F(Approvals, TestAgainBeforeTheyChangeAnything) {
 
     run("DROP TABLE keys; CREATE TABLE keys(k TEXT); INSERT INTO keys VALUES('1')");
     link = ask(kScoped);
+    const auto problem = [&] { return policy_show(Caller::administrator(space), "sales", 2)["broken_reason"]; };
+    EXPECT_EQ(problem(), nullptr);
     run("DROP TABLE keys");
+    EXPECT_THAT(problem().get<std::string>(), HasSubstr("badges: the generated view is not valid"));
     EXPECT_THAT(decide(link), HasSubstr("the policy is no longer valid: [{\"path\":\"$.tables.badges\""));
     EXPECT_EQ(space.versions("sales"), "1 active, 2 pending");
     EXPECT_EQ(error_of([&] { space.ask_activation("sales"); }),

@@ -31,7 +31,7 @@ std::string read(std::string bytes, std::string_view delimiter = {}) {
 TEST(Csv, ReadsRecords) {
     const auto in_format = [](std::string_view format) {
         return fmt::format(
-            "This file is {}, not CSV. Save it as CSV in the program that opens it (in Excel: File, Save "
+            "This file is {}, not CSV. Save it as CSV in the program that it comes from (in Excel: File, Save "
             "As, CSV). Then send that file.",
             format);
     };
@@ -72,6 +72,7 @@ TEST(Csv, RefusesAFileForItsFormatBeforeItIsStored) {
         {"a,b\n" + lines + "1,2" + workbook, false},
         {"\xFF\xFE" + in_utf16("[{\"a\": 1}]"), false},
         {"<html><table><tr><td>a</td></tr></table>", false},
+        {"%PDF-1.4\n1 0 obj\n", false},
     };
     for (const auto& [bytes, fits] : cases) {
         EXPECT_EQ(test::error_of([&] { require_csv_format(bytes); }).empty(), fits) << bytes.substr(0, 40);

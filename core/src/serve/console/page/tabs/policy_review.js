@@ -95,8 +95,9 @@ function decisionRow(space, review, { decided, refused }) {
             askForLink(space, review),
         ];
     }
+    const isRefused = review.awaiting === "activate" && Boolean(review.broken_reason);
     const buttons = inline(
-        button("Approve", () => decide(space, review, token, "approve"), { look: "primary" }),
+        button("Approve", () => decide(space, review, token, "approve"), { look: "primary", disabled: isRefused }),
         badge(`Request: ${review.awaiting}`, review.awaiting === "retire" ? "warn" : "accent"),
         button("Reject", () => decide(space, review, token, "reject"), { look: "danger last" }));
     // An agent that has asked again was given a new link, and the older ones are refused since.

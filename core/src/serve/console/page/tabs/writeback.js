@@ -32,16 +32,18 @@ function rightsLine(stream) {
 
 const DOES = { create: "This creates a record", update: "This changes a record" };
 
-// Each value that a request holds, with the names that lead to it. The places in a list are no names.
+// Each value that a request holds, with the names that lead to it. The places in a list are no names. An empty list is
+// told too: it may take away all that the record had.
 function fieldsOf(value, names = []) {
-    if (value === null || typeof value !== "object") return [[names.join(" › "), value ?? "nothing"]];
-    const isList = Array.isArray(value);
-    return Object.entries(value).flatMap(([name, inner]) => fieldsOf(inner, isList ? names : [...names, name]));
+    if (typeof value !== "object") return [[names.join(" › "), value]];
+    const inner = Object.entries(value ?? {});
+    if (inner.length === 0 && names.length > 0) return [[names.join(" › "), "nothing"]];
+    return inner.flatMap(([name, part]) => fieldsOf(part, Array.isArray(value) ? names : [...names, name]));
 }
 
 // What the request does, for somebody who reads no JSON, and below it the request itself.
 function requestPart(does, address, request) {
-    const values = [request.query, request.body].flatMap((part) => fieldsOf(part ?? {}));
+    const values = [request.query, request.body].flatMap((part) => fieldsOf(part));
     const field = ([name, value]) => el("p", {}, name && `${name}: `, strong(textOf(value)));
     return el("div", { class: "stack" },
         el("div", { class: "titles" },

@@ -72,11 +72,11 @@ seconds overlap_after(nanoseconds reading) { return ceil<seconds>(reading) + kOl
 
 bool lies_ahead(std::string_view cursor, bool is_time, Clock::time_point now) {
     const auto latest = floor<seconds>(now + kFarthestAhead);
-    if (auto count = is_time ? parse_number(cursor) : std::nullopt) {
-        // Any time since 2001 is larger than this in thousandths of a second, in millionths and so on.
-        while (*count >= 1e12) *count /= 1000;
-        return *count > static_cast<double>(latest.time_since_epoch().count());
-    }
+    // Ten digits of seconds since 1970, or the twelve of 9999-12-31, perhaps with thousandths, millionths and so on.
+    // Other numbers may be the digits of a date, or count from another year.
+    static const RE2 unix_time(R"((\d{10}|253402\d{6})(?:\d{3}){0,3}(?:\.\d+)?)");
+    std::int64_t count = 0;
+    if (is_time && RE2::FullMatch(cursor, unix_time, &count)) return sys_seconds(seconds(count)) > latest;
     // The texts of most times come before that of this one, which spares reading them.
     if (cursor < date_text(floor<days>(now))) return false;
     const auto time = read_date(cursor);

@@ -1,19 +1,24 @@
 #include "runs/sealed_rows.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <set>
 
 #include "base/text.h"
 #include "catalog/history.h"
+#include "connections/connections.h"
 #include "connections/stream_progress.h"
 #include "db/sql.h"
 #include "definitions/connector.h"
+#include "defs/views.h"
 #include "guard/agent_write.h"
 #include "outbox/arrivals.h"
 #include "outbox/conflicts.h"
 #include "runs/deletions.h"
 #include "runs/rounded_ids.h"
+#include "store/versions.h"
 
 namespace tavro {
 
@@ -232,6 +237,7 @@ std::int64_t mark_missing(db::Connection& db, const StreamRun& run, std::int64_t
 
 // The columns whose transform the last run did not apply yet. Their values came without it.
 std::vector<std::string> newly_transformed(db::Connection& db, const StreamSpec& shape, std::string_view connection) {
+    if (!shape.transform) return {};
     const auto stored = db.find<std::string>(
         "SELECT v.spec FROM _tavro_connector_runs r JOIN _tavro_connector_versions v "
         "ON v.name=r.connector AND v.version=r.version "
@@ -240,27 +246,65 @@ std::vector<std::string> newly_transformed(db::Connection& db, const StreamSpec&
     const ConnectorSpec spec(shape.connector, parse_json(stored.value_or("")).value_or(nullptr));
     const auto* before = find_stream(spec, shape.name);
     std::vector<std::string> columns;
-    if (shape.transform)
-        for (const auto& [column, transform] : shape.transform->items())
-            if (!before || !before->transform || member(*before->transform, column) != transform)
-                columns.push_back(column);
+    for (const auto& [column, transform] : shape.transform->items())
+        if (!before || !before->transform || member(*before->transform, column) != transform) columns.push_back(column);
     return columns;
 }
 
-// Also in the rows of deleted records, which no run brings again, and in the history.
-void forget_values(db::Connection& db, const std::string& table, std::string_view connection,
-                   const std::vector<std::string>& columns) {
-    drop_history_triggers(db, table);
-    for (const auto& column : columns) {
-        const auto name = sql::ident(column);
-        update_in_slices(db, table, name + "=NULL", fmt::format("_connection=? AND {} IS NOT NULL", name), connection);
-        db.run("UPDATE _tavro_history SET old=NULL, new=NULL WHERE table_name=? AND column_name=?", table, column);
-        db.run(
-            "UPDATE _tavro_history SET old=iif(json_valid(old), json_replace(old, ?1, NULL), old), "
-            "new=iif(json_valid(new), json_replace(new, ?1, NULL), new) WHERE table_name=?2 AND column_name IS NULL",
-            fmt::format("$.{}", json_text(column)), table);
+// The columns that hold the clear values of these as well: what earlier definitions made of the same fields, and the
+// whole records.
+std::vector<std::string> earlier_columns(db::Connection& db, const StreamSpec& shape,
+                                         const std::vector<std::string>& transformed) {
+    std::set<std::string> names{"_raw"};
+    for (const auto& text : db.texts("SELECT spec FROM _tavro_connector_versions WHERE name=?", shape.connector)) {
+        const ConnectorSpec spec(shape.connector, parse_json(text).value_or(nullptr));
+        const auto* earlier = find_stream(spec, shape.name);
+        if (!earlier || !earlier->paths) continue;
+        for (const auto& [column, path] : earlier->paths->items())
+            if (!shape.paths->contains(column) &&
+                std::ranges::any_of(transformed, [&](const auto& name) { return member(*shape.paths, name) == path; }))
+                names.insert(column);
     }
-    create_history_triggers(db, table);
+    std::vector<std::string> columns;
+    for (const auto& column : sql::table_columns(db, shape.target_table))
+        if (names.contains(column.name)) columns.push_back(column.name);
+    return columns;
+}
+
+// Everybody else waits while a write goes on, so a large table takes many. Each gets the condition for its rows.
+void in_short_writes(const Caller& caller, const std::string& table, const std::string& condition,
+                     const std::function<void(db::Connection&, const std::string&)>& write) {
+    constexpr int kRowsOfAWrite = 20'000;
+    std::string rest = condition;
+    for (bool is_done = false; !is_done;)
+        with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
+            const auto next =
+                db.find<std::int64_t>(fmt::format("SELECT _rowid_ FROM {} WHERE {} ORDER BY _rowid_ LIMIT 1 OFFSET {}",
+                                                  sql::ident(table), rest, kRowsOfAWrite));
+            write(db, next ? fmt::format("{} AND _rowid_<{}", rest, *next) : rest);
+            if (next) rest = fmt::format("{} AND _rowid_>={}", condition, *next);
+            is_done = !next;
+        });
+}
+
+void forget_values(const Caller& caller, const std::string& table, const std::string& rows, const std::string& column) {
+    const auto name = sql::ident(column);
+    in_short_writes(caller, table, fmt::format("{} AND {} IS NOT NULL", rows, name),
+                    [&](db::Connection& db, const std::string& some_rows) {
+                        drop_history_triggers(db, table);
+                        update_in_slices(db, table, name + "=NULL", some_rows);
+                        create_history_triggers(db, table);
+                    });
+    const auto without = [&](const char* value) {
+        return fmt::format("{0}=iif(column_name IS NULL AND json_valid({0}), json_replace({0}, {1}, NULL), NULL)",
+                           value, sql::literal("$." + json_text(column)));
+    };
+    in_short_writes(caller, "_tavro_history",
+                    fmt::format("table_name={} AND (column_name IS NULL OR column_name={})", sql::literal(table),
+                                sql::literal(column)),
+                    [&](db::Connection& db, const std::string& changes) {
+                        update_in_slices(db, "_tavro_history", without("old") + "," + without("new"), changes);
+                    });
 }
 
 }  // namespace
@@ -317,8 +361,35 @@ void sealed_rows_end_reading(db::Connection& db, const StreamSpec& shape, std::s
                              std::int64_t last_run) {
     update_in_slices(db, shape.target_table, fmt::format("_import_id={}", last_run),
                      "_connection=? AND _import_id IS NULL", connection);
-    if (const auto columns = newly_transformed(db, shape, connection); !columns.empty())
-        forget_values(db, shape.target_table, connection, columns);
+}
+
+void sealed_rows_forget_clear_values(const Caller& caller, const StreamSpec& shape, const std::string& connection) {
+    // No run comes for a connection that was removed.
+    std::vector<std::string> others;
+    const auto columns = [&] {
+        auto db = store_reader(caller.store);
+        others = connection_codes(*db, shape.connector);
+        std::erase(others, connection);
+        auto found = newly_transformed(*db, shape, connection);
+        if (!found.empty()) std::ranges::copy(earlier_columns(*db, shape, found), std::back_inserter(found));
+        return found;
+    }();
+    if (columns.empty()) return;
+    const auto rows =
+        fmt::format("_connection NOT IN (SELECT value FROM json_each({}))", sql::literal(text_list_json(others)));
+    for (const auto& column : columns) forget_values(caller, shape.target_table, rows, column);
+    const auto views = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
+        db.run("UPDATE _tavro_check_results SET sample=NULL WHERE " + was_computed_from({shape.target_table}));
+        return empty_matviews_of(db, {shape.target_table});
+    });
+    for (const auto& view : views) {
+        try {
+            refresh_matview(caller.store, caller.person.email, view);
+        } catch (const Error& error) {
+            spdlog::warn("the view '{}' in '{}' is empty until it is refreshed: {}", view, caller.store.workspace(),
+                         error.what());
+        }
+    }
 }
 
 }  // namespace tavro

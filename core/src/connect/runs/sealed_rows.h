@@ -54,8 +54,13 @@ struct DeletedRows {
 Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, const DeletedRows& deleted);
 
 // For a stream that begins to read something else: gives the rows that came from the provider by another way than a run
-// to the last run before, and forgets the values of columns that a transform shapes from now on.
+// to the last run before.
 void sealed_rows_end_reading(db::Connection& db, const StreamSpec& shape, std::string_view connection,
                              std::int64_t last_run);
+
+// For a run that reads everything, before its record is open: empties the columns that a transform shapes from now on,
+// also in the rows of deleted records, which no run brings again, and in the history. When it was cut, the next run
+// goes on with it.
+void sealed_rows_forget_clear_values(const Caller& caller, const StreamSpec& shape, const std::string& connection);
 
 }  // namespace tavro

@@ -324,6 +324,19 @@ Computed refresh_matview(Store& store, std::string_view actor, const std::string
     return refresh_as(Caller::unbound(store, {.email = std::string(actor)}), name, limit);
 }
 
+std::vector<std::string> empty_matviews_of(db::Connection& writer, const std::vector<std::string>& tables) {
+    // A view knows all that those know which it reads, and so comes after them.
+    auto views = writer.texts(
+        fmt::format("SELECT name FROM _tavro_matviews WHERE {} ORDER BY length(versions)", was_computed_from(tables)));
+    for (const auto& view : views) {
+        const auto table = stored_table_name(view);
+        if (writer.count("SELECT count(*) FROM sqlite_schema WHERE name=?", table) > 0)
+            writer.run("DELETE FROM " + sql::ident(table));
+        writer.run("UPDATE _tavro_matviews SET versions=NULL WHERE name=?", view);
+    }
+    return views;
+}
+
 Json view_refresh(const Caller& caller, const std::string& name) {
     require_right(caller.person, "write");
     VisibleDefinitions visible(caller);

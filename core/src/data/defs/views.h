@@ -37,4 +37,8 @@ struct Computed {
 Computed refresh_matview(Store& store, std::string_view actor, const std::string& name,
                          std::chrono::seconds limit = kComputeLimit);
 
+// Takes the rows of all persisted views that were computed from these tables, until they are computed again. Gives them
+// in the order in which that must be done.
+std::vector<std::string> empty_matviews_of(db::Connection& writer, const std::vector<std::string>& tables);
+
 }  // namespace tavro

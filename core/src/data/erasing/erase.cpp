@@ -17,6 +17,7 @@
 #include "store/dependencies.h"
 #include "store/schema.h"
 #include "store/unread_tables.h"
+#include "store/versions.h"
 
 namespace tavro {
 
@@ -73,16 +74,6 @@ std::string any_names_person(const Names& columns) {
     Names conditions{"false"};
     for (const auto& column : columns) conditions.push_back(fmt::format("names_person({})", sql::ident(column)));
     return join(conditions, " OR ");
-}
-
-// SQL that is true for an answer that was computed from one of the tables, or does not tell from which
-// (store/versions.h).
-std::string rests_on(const Names& tables) {
-    if (tables.empty()) return "false";
-    return fmt::format(
-        "(versions IS NULL OR EXISTS (SELECT 1 FROM json_each(iif(json_valid(versions), versions, '{{}}')) "
-        "WHERE key IN (SELECT value FROM json_each({}))))",
-        sql::literal(text_list_json(tables)));
 }
 
 std::string json_key(const Names& columns) { return fmt::format("json_array({})", sql::idents(columns)); }
@@ -209,7 +200,7 @@ class Eraser {
     }
 
     void erase_results() {
-        const auto lost_rows = rests_on(db_.texts("SELECT DISTINCT table_name FROM temp.erased_rows"));
+        const auto lost_rows = was_computed_from(db_.texts("SELECT DISTINCT table_name FROM temp.erased_rows"));
         for (const std::string results : {"_tavro_check_results", "_tavro_metric_points"})
             count(results, fmt::format("DELETE FROM {} WHERE {}", results, lost_rows));
     }
@@ -217,14 +208,7 @@ class Eraser {
     // A persisted view may also show an earlier value of a row that stays.
     Names empty_views() {
         for (const auto& [table, entries] : erased_) changed_.insert(table);
-        // A view knows all that those know which it reads, and so comes after them.
-        auto views = db_.texts(fmt::format("SELECT name FROM _tavro_matviews WHERE {} ORDER BY length(versions)",
-                                           rests_on({changed_.begin(), changed_.end()})));
-        for (const auto& view : views) {
-            if (const auto table = stored_table_name(view); exists(table)) db_.run("DELETE FROM " + sql::ident(table));
-            db_.run("UPDATE _tavro_matviews SET versions=NULL WHERE name=?", view);
-        }
-        return views;
+        return empty_matviews_of(db_, {changed_.begin(), changed_.end()});
     }
 
     db::Connection& db_;

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "db/sql.h"
 #include "store/dependencies.h"
 
 namespace tavro {
@@ -27,11 +28,22 @@ HAVING NOT EXISTS (SELECT 1 FROM views WHERE versions IS NULL))sql",
     return db.find<std::string>(kVersions, text_list_json(std::vector(sources.begin(), sources.end())));
 }
 
+std::string was_computed_from(const std::vector<std::string>& tables) {
+    if (tables.empty()) return "false";
+    return fmt::format(
+        "(versions IS NULL OR EXISTS (SELECT 1 FROM json_each(iif(json_valid(versions), versions, '{{}}')) "
+        "WHERE key IN (SELECT value FROM json_each({}))))",
+        sql::literal(text_list_json(tables)));
+}
+
 std::optional<std::string> behind_their_tables(db::Connection& db, std::span<const std::string> tables) {
     if (tables.empty()) return std::nullopt;
+    // With those from whose rows theirs were computed, which must be refreshed first and know fewer tables.
     static const auto kBehind = fmt::format(R"sql(
-SELECT name FROM _tavro_matviews WHERE '{}' || name IN (SELECT value FROM json_each(?))
-    AND (versions IS NULL OR EXISTS (SELECT 1 FROM json_each(versions) WHERE value IS NOT {})) ORDER BY name)sql",
+WITH read AS (SELECT name, versions FROM _tavro_matviews WHERE '{}' || name IN (SELECT value FROM json_each(?)))
+SELECT name FROM _tavro_matviews m WHERE name IN (SELECT name FROM read UNION SELECT key FROM read, json_each(versions))
+    AND (versions IS NULL OR EXISTS (SELECT 1 FROM json_each(m.versions) WHERE value IS NOT {}))
+ORDER BY length(versions), name)sql",
                                             stored_table_name(""), present_version("key"));
     const auto behind = db.texts(kBehind, text_list_json(tables));
     if (behind.empty()) return std::nullopt;

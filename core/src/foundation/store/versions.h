@@ -4,6 +4,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "db/connection.h"
 
@@ -20,6 +21,10 @@ std::optional<std::string> versions_read(db::Connection& db, const std::string& 
 // SQL for the present version of the table or view whose name the given SQL tells. No number is given twice, so a new
 // table under an earlier name has other versions.
 std::string present_version(std::string_view name);
+
+// SQL that is true for an answer that was computed from one of the tables, or does not tell from which. Its table has
+// the column `versions`.
+std::string was_computed_from(const std::vector<std::string>& tables);
 
 // Which persisted views are behind their tables, among those that `tables` has the rows of, in the one sentence that
 // every answer says it with. Absent when none is.

@@ -39,7 +39,8 @@ TEST(CursorTime, LiesAheadWhereItIsNoTimeOfAChange) {
         EXPECT_TRUE(lies_ahead(never, true, now)) << never;
         EXPECT_FALSE(lies_ahead(never, false, now)) << never << " may be the number of a record";
     }
-    for (const auto* change : {"1709287500", "1709287500123", "1709287500.25", "0"})
+    for (const auto* change : {"1709287500", "1709287500123", "1709287500.25", "0", "20240301", "20240301100500",
+                               "202403011005", "133537611000000000", "638448843000000000"})
         EXPECT_FALSE(lies_ahead(change, true, now)) << change;
     for (const auto* change : {"2024-03-01T10:05:00Z", "2024-03-02T10:00:00Z", "2024-03-02T09:00:00+14:00",
                                "2023-01-01", "4711", "9999", "9999-12-99", "zebra"})

@@ -128,9 +128,9 @@ TEST_F(Views, WhoeverGoesByAPersistedViewLearnsThatItIsBehindItsTables) {
     shop.execute("INSERT INTO customers(name) VALUES('Dan')");
     EXPECT_EQ(said(), "nothing") << "they do not read that table";
     shop.execute("INSERT INTO orders(amount) VALUES(195)");
-    EXPECT_EQ(said(), behind("kept") + "|" + behind("twice"));
+    EXPECT_EQ(said(), behind("kept, twice") + "|" + behind("kept"));
     view_refresh({shop, ana}, "twice");
-    EXPECT_EQ(said(), behind("kept") + "|" + behind("twice")) << "it has copied the old rows again";
+    EXPECT_EQ(said(), behind("kept, twice") + "|" + behind("kept")) << "it has copied the old rows again";
     view_refresh({shop, ana}, "kept");
     EXPECT_EQ(said(), "nothing|" + behind("twice"));
     view_refresh({shop, ana}, "twice");

@@ -4,7 +4,6 @@
 #include <re2/re2.h>
 
 #include <algorithm>
-#include <array>
 
 #include "base/ascii.h"
 #include "base/error.h"
@@ -138,19 +137,6 @@ std::string measure_list(const QuestionDef& question) {
 
 std::string figures(const QuestionDef& question) { return "count(*) AS \"rows_in_base\", " + measure_list(question); }
 
-// The pieces from which every shape is made.
-struct Composition {
-    const QuestionDef& question;
-    std::span<const std::string> by;
-    std::string base;  // a statement of its own
-    std::string from;  // from the rows of the base, filtered
-    bool filtered;
-
-    std::string select(const std::string& items, const std::string& end = "") const {
-        return over_rows(base, fmt::format("SELECT {}{}{}", items, from, end));
-    }
-};
-
 constexpr const char* kFigureHasNoBreakdown =
     "this question is a figure (no row base): it answers `number` only. "
     "Redefine it with `base` and `measures` to get a breakdown and its rows.";
@@ -158,39 +144,13 @@ constexpr const char* kFigureHasNoRows =
     "this question is a figure (no row base): it has no rows to show. "
     "Redefine it with `base` (one row per thing counted) and `measures` to get the number AND its rows.";
 
-std::string number_statement(const Composition& c) {
-    if (c.question.is_figure()) {
-        if (c.filtered) throw Error(kFigureHasNoBreakdown);
-        return c.base;
-    }
-    return c.select(figures(c.question));
-}
-
-std::string breakdown_statement(const Composition& c) {
-    if (c.question.is_figure()) throw Error(kFigureHasNoBreakdown);
-    if (c.by.empty())
+std::string grouping(std::span<const std::string> by) {
+    if (by.empty())
         throw Error("`by` is required for a breakdown: the columns to group by (dimensions of the question)");
     std::vector<std::string> columns;
-    for (const auto& name : c.by) columns.push_back(dimension(name));
-    const auto list = join(columns, ", ");
-    return c.select(list + ", " + figures(c.question), fmt::format(" GROUP BY {0} ORDER BY {0}", list));
+    for (const auto& name : by) columns.push_back(dimension(name));
+    return join(columns, ", ");
 }
-
-std::string rows_statement(const Composition& c) {
-    if (c.question.is_figure()) throw Error(kFigureHasNoRows);
-    return c.select("*");
-}
-
-struct Shape {
-    std::string_view name;
-    std::string (*statement)(const Composition&);
-};
-
-constexpr std::array<Shape, 3> kShapes = {{
-    {"number", number_statement},
-    {"breakdown", breakdown_statement},
-    {"rows", rows_statement},
-}};
 
 }  // namespace
 
@@ -205,15 +165,23 @@ QuestionSql question_sql(const QuestionDef& question, std::string_view shape, st
                          const Json& at, const Json& params) {
     const auto numbered = number_parameters(question.base);
     auto values = parameter_values(numbered.names, params, question.params);
-    const Composition composition = {.question = question,
-                                     .by = by,
-                                     .base = numbered.sql,
-                                     .from = " FROM base" + filter(at, values),
-                                     .filtered = !at.empty()};
-    const auto found = std::ranges::find(kShapes, shape, &Shape::name);
-    if (found == kShapes.end()) throw Error("shape: number | breakdown | rows");
-    if (!by.empty() && shape != "breakdown") throw Error("`by` needs shape=\"breakdown\"");
-    return {found->statement(composition), composition.select("count(*)"), std::move(values)};
+    const auto from = " FROM base" + filter(at, values);
+    const auto select = [&](const std::string& items, const std::string& end = "") {
+        return over_rows(numbered.sql, "SELECT " + items + from + end);
+    };
+    const bool is_number = shape == "number", is_breakdown = shape == "breakdown";
+    if (!is_number && !is_breakdown && shape != "rows") throw Error("shape: number | breakdown | rows");
+    if (!by.empty() && !is_breakdown) throw Error("`by` needs shape=\"breakdown\"");
+    if (question.is_figure()) {
+        if (is_number && at.empty()) return {numbered.sql, select("count(*)"), std::move(values)};
+        throw Error(shape == "rows" ? kFigureHasNoRows : kFigureHasNoBreakdown);
+    }
+    auto statement = select(is_number ? figures(question) : "*");
+    if (is_breakdown) {
+        const auto columns = grouping(by);
+        statement = select(columns + ", " + figures(question), fmt::format(" GROUP BY {0} ORDER BY {0}", columns));
+    }
+    return {std::move(statement), select("count(*)"), std::move(values)};
 }
 
 }  // namespace tavro

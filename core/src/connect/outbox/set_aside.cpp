@@ -22,14 +22,8 @@ constexpr const char* kWhoDecides = ": a person decides in the console (Write-ba
 constexpr const char* kTakenThere =
     "the server and account that it was made for took it, and its connection has left them";
 
-// Steps from one source to the next, so it takes no longer where many entries wait.
-const std::string kSources = fmt::format(
-    "WITH RECURSIVE waiting(source) AS NOT MATERIALIZED "
-    "(SELECT {} FROM _tavro_outbox INDEXED BY {} WHERE {}), "
-    "sources(name) AS (SELECT min(source) FROM waiting UNION ALL "
-    "SELECT (SELECT min(source) FROM waiting WHERE source>name) FROM sources WHERE name IS NOT NULL) "
-    "SELECT name FROM sources WHERE name IS NOT NULL",
-    kSource, kIndex, kWaits);
+const std::string kSources =
+    fmt::format("SELECT DISTINCT {} FROM _tavro_outbox INDEXED BY {} WHERE {}", kSource, kIndex, kWaits);
 
 std::vector<std::int64_t> entries_of(db::Connection& db, const OutboxSource& source) {
     std::vector<std::int64_t> ids;

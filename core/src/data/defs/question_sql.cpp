@@ -15,35 +15,16 @@ namespace tavro {
 
 namespace {
 
-// An SQL text whose ":name" parameters became "?1", "?2" and so on; the names stand in the order of their numbers.
-struct NumberedSql {
-    std::string sql;
+// The names of the ":name" parameters, in the order of the numbers that SQLite gives them.
+std::vector<std::string> parameter_names(std::string_view sql) {
     std::vector<std::string> names;
-};
-
-std::size_t number_of(std::vector<std::string>& names, std::string_view name) {
-    const auto known = std::ranges::find(names, name);
-    const auto index = static_cast<std::size_t>(known - names.begin());
-    if (known == names.end()) names.emplace_back(name);
-    return index + 1;
-}
-
-// "::" stays as it is.
-NumberedSql number_parameters(std::string_view sql) {
-    NumberedSql numbered;
     const auto code = sql::code_of(sql);
-    for (std::size_t at = 0; at < sql.size(); ++at) {
-        if (code[at] == ':' && (at == 0 || code[at - 1] != ':')) {
-            const auto name = sql::leading_word(sql.substr(at + 1));
-            if (!name.empty()) {
-                numbered.sql += fmt::format("?{}", number_of(numbered.names, name));
-                at += name.size();
-                continue;
-            }
-        }
-        numbered.sql += sql[at];
+    for (auto at = code.find(':'); at != code.npos; at = code.find(':', at + 1)) {
+        const auto name = sql::leading_word(std::string_view(code).substr(at + 1));
+        const bool follows_colon = at > 0 && code[at - 1] == ':';
+        if (!name.empty() && !follows_colon && !contains(names, name)) names.emplace_back(name);
     }
-    return numbered;
+    return names;
 }
 
 // The other value that means the same in a column of another type, since SQL tells the number 2026 from its text and a
@@ -163,17 +144,16 @@ std::string question_reads(const QuestionDef& question) {
 
 QuestionSql question_sql(const QuestionDef& question, std::string_view shape, std::span<const std::string> by,
                          const Json& at, const Json& params) {
-    const auto numbered = number_parameters(question.base);
-    auto values = parameter_values(numbered.names, params, question.params);
+    auto values = parameter_values(parameter_names(question.base), params, question.params);
     const auto from = " FROM base" + filter(at, values);
     const auto select = [&](const std::string& items, const std::string& end = "") {
-        return over_rows(numbered.sql, "SELECT " + items + from + end);
+        return over_rows(question.base, "SELECT " + items + from + end);
     };
     const bool is_number = shape == "number", is_breakdown = shape == "breakdown";
     if (!is_number && !is_breakdown && shape != "rows") throw Error("shape: number | breakdown | rows");
     if (!by.empty() && !is_breakdown) throw Error("`by` needs shape=\"breakdown\"");
     if (question.is_figure()) {
-        if (is_number && at.empty()) return {numbered.sql, select("count(*)"), std::move(values)};
+        if (is_number && at.empty()) return {question.base, select("count(*)"), std::move(values)};
         throw Error(shape == "rows" ? kFigureHasNoRows : kFigureHasNoBreakdown);
     }
     auto statement = select(is_number ? figures(question) : "*");

@@ -10,10 +10,10 @@ consoleTest("an entry leads to the rows that it changed, with their old values",
     await ui.open();
     const card = (await ui.tab("Activity")).getByRole("row");
     const requestOf = (tool) => requestIn(card.filter({ hasText: tool }), "What changed?");
-    assert.match(await requestOf("table_upsert"), /rows of the table "customers" owner@example\.com changed with /);
+    assert.match(await requestOf("table_upsert"), /rows owner@example\.com changed with table_upsert.* says of it: .*customers$/);
     // An agent finds the rows by what the sentence says.
     const request = await requestOf("sql_execute");
-    assert.match(request, / The statement was: UPDATE customers SET region/);
+    assert.match(request, / says of it: UPDATE customers SET region/);
     const [, actor, time] = /rows (\S+) changed with sql_execute, which ended at (.{19}) UTC/.exec(request);
     const sql = "SELECT table_name, row_key, old, new FROM _tavro_history WHERE actor=? AND at<=? " +
         "ORDER BY id DESC LIMIT 1";

@@ -76,6 +76,16 @@ std::optional<OutboxEntry> read_outbox_entry(db::Connection& db, std::int64_t id
     return std::nullopt;
 }
 
+std::optional<OutboxEntry> read_or_fail_entry(db::Connection& db, std::int64_t id) try {
+    return read_outbox_entry(db, id);
+} catch (const db::Error&) {
+    throw;
+} catch (const Error& error) {
+    db.run("UPDATE _tavro_outbox SET status='failed', error=?, error_kind=NULL, made_for=NULL WHERE id=?", error.what(),
+           id);
+    return std::nullopt;
+}
+
 std::optional<OutboxEntry> waiting_outbox_entry(db::StatementCache& sql, std::string_view table, const RowKey& row) {
     auto& found = sql.bound(kSelectEntry + "INDEXED BY _tavro_outbox_waiting WHERE table_name=? AND row_key=? AND " +
                                 kHoldsRow + " ORDER BY id DESC LIMIT 1",

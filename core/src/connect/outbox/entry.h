@@ -52,6 +52,9 @@ struct OutboxEntry {
 };
 
 std::optional<OutboxEntry> read_outbox_entry(db::Connection& db, std::int64_t id);
+// Absent for an entry that nobody can understand, such as one of a later version. It fails, or it would hold up its
+// line for ever.
+std::optional<OutboxEntry> read_or_fail_entry(db::Connection& db, std::int64_t id);
 // The row's entry that is queued, being sent or failed. A change that was set aside no longer holds the row of its
 // record.
 std::optional<OutboxEntry> waiting_outbox_entry(db::StatementCache& sql, std::string_view table, const RowKey& row);

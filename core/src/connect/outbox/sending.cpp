@@ -48,19 +48,6 @@ std::string first_of_queues(db::Connection& db) {
     return sql::by_index_if_made(db, kFirstOfQueues, "_tavro_outbox_queues");
 }
 
-// Absent for an entry that cannot be understood, such as one of a later version. It fails, or it would hold up its line
-// for ever.
-std::optional<OutboxEntry> read_or_fail_entry(db::Connection& db, std::int64_t id) {
-    try {
-        return read_outbox_entry(db, id);
-    } catch (const db::Error&) {
-        throw;
-    } catch (const Error& error) {
-        db.run("UPDATE _tavro_outbox SET status='failed', error=? WHERE id=?", error.what(), id);
-        return std::nullopt;
-    }
-}
-
 // Whoever frees the name of a table cancels its entries, also one that is being sent. The rows that have the name since
 // are others, so what becomes of the send is not recorded.
 bool is_being_sent(db::Connection& db, const OutboxEntry& entry) {

@@ -44,7 +44,6 @@ SentValues judge_sent_values(const OutboxEntry& entry, const Json& record) {
             result.altered.push_back(column);
         } else if (std::ranges::any_of(member(payload.superseded, column), is_theirs)) {
             add_missing(column, theirs, ours);
-            result.repeated.push_back(column);
         } else if (before.contains(column) && is_theirs(before.at(column)) && !is_same_number(ours, theirs)) {
             result.refused.push_back(column);
         } else {

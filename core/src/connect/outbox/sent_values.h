@@ -19,8 +19,6 @@ struct SentValues {
     // The send did not carry these: they joined a try that was repeated unchanged, or the service knew the idempotency
     // key and only repeated its answer to an earlier try. `before` is what the service has.
     ColumnChanges missing;
-    // Those of the missing ones that were sent.
-    std::vector<std::string> repeated;
 };
 
 // `record` holds {column: value} as the service shows its record after the send.

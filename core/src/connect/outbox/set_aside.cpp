@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <functional>
-
 #include "base/text.h"
 #include "db/sql.h"
 #include "outbox/completion.h"
@@ -24,22 +22,14 @@ constexpr const char* kWhoDecides = ": a person decides in the console (Write-ba
 constexpr const char* kTakenThere =
     "the server and account that it was made for took it, and its connection has left them";
 
-// Steps from one source to the next, so it takes no longer where many entries wait.
-const std::string kSources = fmt::format(
-    "WITH RECURSIVE waiting(source) AS NOT MATERIALIZED "
-    "(SELECT {} FROM _tavro_outbox INDEXED BY {} WHERE {}), "
-    "sources(name) AS (SELECT min(source) FROM waiting UNION ALL "
-    "SELECT (SELECT min(source) FROM waiting WHERE source>name) FROM sources WHERE name IS NOT NULL) "
-    "SELECT name FROM sources WHERE name IS NOT NULL",
-    kSource, kIndex, kWaits);
+const std::string kSources =
+    fmt::format("SELECT DISTINCT {} FROM _tavro_outbox INDEXED BY {} WHERE {}", kSource, kIndex, kWaits);
 
 std::vector<std::int64_t> entries_of(db::Connection& db, const OutboxSource& source) {
     std::vector<std::int64_t> ids;
-    const auto select = fmt::format("SELECT id FROM _tavro_outbox INDEXED BY {} WHERE {}=? AND {} ORDER BY id", kIndex,
-                                    kSource, kWaits);
-    for (auto& row :
-         db.query(sql::by_index_if_made(db, select, kIndex),
-                  join({source.connector, source.connection, source.made_for, source.is_aside ? "1" : "0"}, "\n")))
+    const auto select = fmt::format("SELECT id FROM _tavro_outbox WHERE {}=? AND {} ORDER BY id", kSource, kWaits);
+    for (auto& row : db.query(
+             select, join({source.connector, source.connection, source.made_for, source.is_aside ? "1" : "0"}, "\n")))
         ids.push_back(row.integer(0));
     return ids;
 }
@@ -66,22 +56,6 @@ void set_aside(db::StatementCache& sql, const OutboxEntry& entry, std::string_vi
     }
 }
 
-void for_each_entry(db::Connection& db, const OutboxSource& source,
-                    const std::function<void(db::StatementCache&, const OutboxEntry&)>& change) {
-    db::StatementCache sql(db);
-    for (const auto id : entries_of(db, source)) {
-        try {
-            change(sql, read_outbox_entry(db, id).value());
-        } catch (const db::Error&) {
-            throw;
-        } catch (const Error& error) {
-            // Nobody can understand the entry, such as one of a later version, and so it is never sent.
-            db.run("UPDATE _tavro_outbox SET status='failed', error=?, error_kind=NULL, made_for=NULL WHERE id=?",
-                   error.what(), id);
-        }
-    }
-}
-
 }  // namespace
 
 std::vector<OutboxSource> sources_of_waiting_changes(db::Connection& db) {
@@ -99,11 +73,15 @@ void note_source_of_changes(db::Connection& db, const OutboxSource& source, std:
 }
 
 void set_aside_changes(db::Connection& db, const OutboxSource& source, std::string_view reason) {
-    for_each_entry(db, source, [&](auto& sql, const auto& entry) { set_aside(sql, entry, reason); });
+    db::StatementCache sql(db);
+    for (const auto id : entries_of(db, source))
+        if (const auto entry = read_or_fail_entry(db, id)) set_aside(sql, *entry, reason);
 }
 
 void resume_changes(db::Connection& db, const OutboxSource& source) {
-    for_each_entry(db, source, [](auto& sql, const auto& entry) { resume_entry(sql, entry); });
+    db::StatementCache sql(db);
+    for (const auto id : entries_of(db, source))
+        if (const auto entry = read_or_fail_entry(db, id)) resume_entry(sql, *entry);
 }
 
 void complete_entry_elsewhere(db::Connection& db, const OutboxEntry& entry, const std::string& provider_id) {

@@ -42,17 +42,17 @@ Look look_at_real(double real) {
     return {SQLITE_FLOAT, real + 0.0, has_integer ? static_cast<std::int64_t>(real) : 0};
 }
 
-Look look_at(const db::Statement& row, int column) {
-    switch (const int type = row.type(column)) {
+Look look_at(const db::Statement& row) {
+    switch (const int type = row.type(0)) {
         case SQLITE_INTEGER:
-            return {type, static_cast<double>(row.integer(column)), row.integer(column)};
+            return {type, static_cast<double>(row.integer(0)), row.integer(0)};
         case SQLITE_FLOAT:
-            return look_at_real(row.real(column));
+            return look_at_real(row.real(0));
         case SQLITE_NULL:
             return {};
         default: {
-            const auto* bytes = static_cast<const char*>(sqlite3_column_blob(row.handle(), column));
-            const auto size = static_cast<std::size_t>(sqlite3_column_bytes(row.handle(), column));
+            const auto* bytes = static_cast<const char*>(sqlite3_column_blob(row.handle(), 0));
+            const auto size = static_cast<std::size_t>(sqlite3_column_bytes(row.handle(), 0));
             return {type, 0, 0, {bytes, size}};
         }
     }
@@ -61,8 +61,6 @@ Look look_at(const db::Statement& row, int column) {
 // How often each hash came.
 class Counts {
   public:
-    explicit Counts(std::size_t most) : most_(most) {}
-
     // Gives how often the hash has come by now.
     std::uint32_t add(std::uint64_t hash) {
         if (distinct_ >= slots_.size() / 4 * 3) grow();
@@ -70,10 +68,6 @@ class Counts {
         if (slot.count == 0) ++distinct_;
         slot.hash = hash;
         return ++slot.count;
-    }
-    // Has the processor fetch the hash's place, which is seldom near the last one.
-    void fetch(std::uint64_t hash) const {
-        if (!slots_.empty()) __builtin_prefetch(&slots_[place_of(hash)]);
     }
     std::size_t distinct() const { return distinct_; }
 
@@ -84,29 +78,19 @@ class Counts {
     };
     using Slots = std::vector<Slot, db::Allocator<Slot>>;
 
-    std::size_t place_of(std::uint64_t hash) const {
-        return static_cast<std::size_t>(static_cast<unsigned __int128>(hash) * slots_.size() >> 64);
-    }
-
     // That of the hash, or the free one where it belongs.
     Slot& slot_of(std::uint64_t hash) {
-        auto place = place_of(hash);
-        while (slots_[place].count != 0 && slots_[place].hash != hash)
-            if (++place == slots_.size()) place = 0;
+        auto place = hash & (slots_.size() - 1);
+        while (slots_[place].count != 0 && slots_[place].hash != hash) place = (place + 1) & (slots_.size() - 1);
         return slots_[place];
     }
 
-    // A column with very many values may have another one in each row. Room for all of them at once takes less memory
-    // than twice as much again and again.
     void grow() {
-        constexpr std::size_t kFewest = 64, kMany = 1 << 18;
-        const auto twice = std::max(kFewest, slots_.size() * 2);
-        const Slots old = std::exchange(slots_, Slots(twice > kMany ? std::max(twice, most_ / 3 * 4 + 4) : twice));
+        const Slots old = std::exchange(slots_, Slots(std::max<std::size_t>(64, slots_.size() * 2)));
         for (const auto& slot : old)
             if (slot.count != 0) slot_of(slot.hash) = slot;
     }
 
-    std::size_t most_;
     Slots slots_;
     std::size_t distinct_ = 0;
 };
@@ -137,23 +121,15 @@ struct Kept {
 
 class Tally {
   public:
-    explicit Tally(std::int64_t rows) : counts_(static_cast<std::size_t>(rows)) {}
-
-    // Each value is looked at, and then counted. Between the two comes the look at those of the other columns, while
-    // the processor fetches the counts of all.
-    void look(const Look& value) {
-        value_ = value;
-        hash_ = value.hash();
-        counts_.fetch(hash_);
-    }
-    void count() {
-        if (value_.type == SQLITE_NULL) {
+    void add(const Look& value) {
+        if (value.type == SQLITE_NULL) {
             ++nulls_;
             return;
         }
-        const auto count = counts_.add(hash_);
-        if (count == 1) widen(value_);
-        if (frequent_.size() < kFrequent || count >= frequent_.back().count) rank(value_, hash_, count);
+        const auto hash = value.hash();
+        const auto count = counts_.add(hash);
+        if (count == 1) widen(value);
+        if (frequent_.size() < kFrequent || count >= frequent_.back().count) rank(value, hash, count);
     }
 
     Json figures() const {
@@ -191,8 +167,6 @@ class Tally {
             std::iter_swap(place, std::prev(place));
     }
 
-    Look value_;
-    std::uint64_t hash_ = 0;
     std::int64_t nulls_ = 0;
     Counts counts_;
     std::optional<Kept> least_, greatest_;
@@ -201,19 +175,10 @@ class Tally {
 
 }  // namespace
 
-std::vector<Json> tally_columns(db::Statement& rows, std::int64_t expected, const Affordable& affordable) try {
-    constexpr std::int64_t kRowsBetween = 4096;
-    std::vector<Tally> tallies(static_cast<std::size_t>(rows.columns()), Tally(expected));
-    for (std::int64_t taken = 0; !tallies.empty() && rows.step();) {
-        for (std::size_t i = 0; i < tallies.size(); ++i) tallies[i].look(look_at(rows, static_cast<int>(i)));
-        for (auto& tally : tallies) tally.count();
-        if (++taken % kRowsBetween != 0) continue;
-        const auto kept = affordable(tallies.size(), taken);
-        while (tallies.size() > kept) tallies.pop_back();
-    }
-    std::vector<Json> figures;
-    for (const auto& tally : tallies) figures.push_back(tally.figures());
-    return figures;
+Json tally_column(db::Statement& rows) try {
+    Tally tally;
+    while (rows.step()) tally.add(look_at(rows));
+    return tally.figures();
 } catch (const std::bad_alloc&) {
     throw db::Error(sqlite3_errstr(SQLITE_NOMEM), SQLITE_NOMEM);
 }

@@ -4,7 +4,6 @@
 #include <re2/re2.h>
 
 #include <algorithm>
-#include <array>
 
 #include "base/ascii.h"
 #include "base/error.h"
@@ -16,35 +15,16 @@ namespace tavro {
 
 namespace {
 
-// An SQL text whose ":name" parameters became "?1", "?2" and so on; the names stand in the order of their numbers.
-struct NumberedSql {
-    std::string sql;
+// The names of the ":name" parameters, in the order of the numbers that SQLite gives them.
+std::vector<std::string> parameter_names(std::string_view sql) {
     std::vector<std::string> names;
-};
-
-std::size_t number_of(std::vector<std::string>& names, std::string_view name) {
-    const auto known = std::ranges::find(names, name);
-    const auto index = static_cast<std::size_t>(known - names.begin());
-    if (known == names.end()) names.emplace_back(name);
-    return index + 1;
-}
-
-// "::" stays as it is.
-NumberedSql number_parameters(std::string_view sql) {
-    NumberedSql numbered;
     const auto code = sql::code_of(sql);
-    for (std::size_t at = 0; at < sql.size(); ++at) {
-        if (code[at] == ':' && (at == 0 || code[at - 1] != ':')) {
-            const auto name = sql::leading_word(sql.substr(at + 1));
-            if (!name.empty()) {
-                numbered.sql += fmt::format("?{}", number_of(numbered.names, name));
-                at += name.size();
-                continue;
-            }
-        }
-        numbered.sql += sql[at];
+    for (auto at = code.find(':'); at != code.npos; at = code.find(':', at + 1)) {
+        const auto name = sql::leading_word(std::string_view(code).substr(at + 1));
+        const bool follows_colon = at > 0 && code[at - 1] == ':';
+        if (!name.empty() && !follows_colon && !contains(names, name)) names.emplace_back(name);
     }
-    return numbered;
+    return names;
 }
 
 // The other value that means the same in a column of another type, since SQL tells the number 2026 from its text and a
@@ -138,19 +118,6 @@ std::string measure_list(const QuestionDef& question) {
 
 std::string figures(const QuestionDef& question) { return "count(*) AS \"rows_in_base\", " + measure_list(question); }
 
-// The pieces from which every shape is made.
-struct Composition {
-    const QuestionDef& question;
-    std::span<const std::string> by;
-    std::string base;  // a statement of its own
-    std::string from;  // from the rows of the base, filtered
-    bool filtered;
-
-    std::string select(const std::string& items, const std::string& end = "") const {
-        return over_rows(base, fmt::format("SELECT {}{}{}", items, from, end));
-    }
-};
-
 constexpr const char* kFigureHasNoBreakdown =
     "this question is a figure (no row base): it answers `number` only. "
     "Redefine it with `base` and `measures` to get a breakdown and its rows.";
@@ -158,39 +125,13 @@ constexpr const char* kFigureHasNoRows =
     "this question is a figure (no row base): it has no rows to show. "
     "Redefine it with `base` (one row per thing counted) and `measures` to get the number AND its rows.";
 
-std::string number_statement(const Composition& c) {
-    if (c.question.is_figure()) {
-        if (c.filtered) throw Error(kFigureHasNoBreakdown);
-        return c.base;
-    }
-    return c.select(figures(c.question));
-}
-
-std::string breakdown_statement(const Composition& c) {
-    if (c.question.is_figure()) throw Error(kFigureHasNoBreakdown);
-    if (c.by.empty())
+std::string grouping(std::span<const std::string> by) {
+    if (by.empty())
         throw Error("`by` is required for a breakdown: the columns to group by (dimensions of the question)");
     std::vector<std::string> columns;
-    for (const auto& name : c.by) columns.push_back(dimension(name));
-    const auto list = join(columns, ", ");
-    return c.select(list + ", " + figures(c.question), fmt::format(" GROUP BY {0} ORDER BY {0}", list));
+    for (const auto& name : by) columns.push_back(dimension(name));
+    return join(columns, ", ");
 }
-
-std::string rows_statement(const Composition& c) {
-    if (c.question.is_figure()) throw Error(kFigureHasNoRows);
-    return c.select("*");
-}
-
-struct Shape {
-    std::string_view name;
-    std::string (*statement)(const Composition&);
-};
-
-constexpr std::array<Shape, 3> kShapes = {{
-    {"number", number_statement},
-    {"breakdown", breakdown_statement},
-    {"rows", rows_statement},
-}};
 
 }  // namespace
 
@@ -203,17 +144,24 @@ std::string question_reads(const QuestionDef& question) {
 
 QuestionSql question_sql(const QuestionDef& question, std::string_view shape, std::span<const std::string> by,
                          const Json& at, const Json& params) {
-    const auto numbered = number_parameters(question.base);
-    auto values = parameter_values(numbered.names, params, question.params);
-    const Composition composition = {.question = question,
-                                     .by = by,
-                                     .base = numbered.sql,
-                                     .from = " FROM base" + filter(at, values),
-                                     .filtered = !at.empty()};
-    const auto found = std::ranges::find(kShapes, shape, &Shape::name);
-    if (found == kShapes.end()) throw Error("shape: number | breakdown | rows");
-    if (!by.empty() && shape != "breakdown") throw Error("`by` needs shape=\"breakdown\"");
-    return {found->statement(composition), composition.select("count(*)"), std::move(values)};
+    auto values = parameter_values(parameter_names(question.base), params, question.params);
+    const auto from = " FROM base" + filter(at, values);
+    const auto select = [&](const std::string& items, const std::string& end = "") {
+        return over_rows(question.base, "SELECT " + items + from + end);
+    };
+    const bool is_number = shape == "number", is_breakdown = shape == "breakdown";
+    if (!is_number && !is_breakdown && shape != "rows") throw Error("shape: number | breakdown | rows");
+    if (!by.empty() && !is_breakdown) throw Error("`by` needs shape=\"breakdown\"");
+    if (question.is_figure()) {
+        if (is_number && at.empty()) return {question.base, select("count(*)"), std::move(values)};
+        throw Error(shape == "rows" ? kFigureHasNoRows : kFigureHasNoBreakdown);
+    }
+    auto statement = select(is_number ? figures(question) : "*");
+    if (is_breakdown) {
+        const auto columns = grouping(by);
+        statement = select(columns + ", " + figures(question), fmt::format(" GROUP BY {0} ORDER BY {0}", columns));
+    }
+    return {std::move(statement), select("count(*)"), std::move(values)};
 }
 
 }  // namespace tavro

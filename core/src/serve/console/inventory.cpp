@@ -1,22 +1,18 @@
 #include "console/inventory.h"
 
-#include <fmt/format.h>
-
-#include <algorithm>
 #include <map>
 #include <set>
 
 #include "base/json_view.h"
+#include "base/text.h"
 #include "connections/last_runs.h"
 #include "connections/schedules.h"
 #include "connectors/owned_tables.h"
-#include "db/sql.h"
 #include "definitions/placeholder_stream.h"
 #include "definitions/visible_streams.h"
 #include "definitions/whole_sight.h"
 #include "defs/checks.h"
 #include "defs/visible_definitions.h"
-#include "guard/read.h"
 #include "store/dependencies.h"
 
 namespace tavro {
@@ -48,22 +44,8 @@ class Known {
         return found->second;
     }
 
-    // Under an access policy, a view that takes every column of a table has fewer of them than the catalogue says.
-    bool contains_column(const std::string& table, std::string_view column) {
-        const Sight& sight = caller_.sight();
-        if (caller_.sees_everything() || sight.sees(table)) return sight.sees(table, column);
-        if (!contains("view", table)) return false;
-        auto& columns = view_columns_[table];
-        if (columns.is_null()) {
-            const auto nothing = fmt::format("SELECT * FROM {} LIMIT 0", sql::ident(table));
-            columns = sql_guard_read(caller_, nothing, Json::array(), 1).at("columns");
-        }
-        return std::ranges::find(columns, column) != columns.end();
-    }
-
   private:
     const Caller& caller_;
-    std::map<std::string, Json> view_columns_;
     VisibleDefinitions definitions_;
     const std::set<std::string, std::less<>> placeholders_;
     std::map<std::pair<std::string, std::string>, bool> judged_;
@@ -194,16 +176,19 @@ Json connector_entries(db::Connection& db, const Caller& caller, Room& room, Str
     return connectors;
 }
 
-Json column_entries(db::Connection& db, Known& known, const std::string& table) {
+// Under an access policy, a view that takes every column of a table has fewer of them than the catalogue says.
+Json column_entries(db::Connection& db, const Sight& sight, Known& known, const std::string& table) {
+    const auto of_view = sight.sees(table) ? std::nullopt : known.definitions().columns_of_view(table);
     Json columns = Json::array();
     for (auto& row :
          db.query("SELECT name, type, description FROM _tavro_columns WHERE table_name=? ORDER BY rowid", table))
-        if (known.contains_column(table, row.view(0)))
+        if (of_view ? contains(*of_view, row.view(0)) : sight.sees(table, row.view(0)))
             columns.push_back({{"name", row.text(0)}, {"type", row.json(1)}, {"description", row.json(2)}});
     return columns;
 }
 
-Json table_entries(db::Connection& db, Known& known, Room& room, const StreamTargets& targets, const Lineage& lineage) {
+Json table_entries(db::Connection& db, const Sight& sight, Known& known, Room& room, const StreamTargets& targets,
+                   const Lineage& lineage) {
     Json tables = Json::array();
     for (auto& row : db.query("SELECT name, kind, description FROM _tavro_tables ORDER BY kind, name")) {
         const auto name = row.text(0);
@@ -212,7 +197,7 @@ Json table_entries(db::Connection& db, Known& known, Room& room, const StreamTar
         tables.push_back({{"name", name},
                           {"kind", row.text(1)},
                           {"description", row.json(2)},
-                          {"columns", column_entries(db, known, name)},
+                          {"columns", column_entries(db, sight, known, name)},
                           {"source", source == targets.end() ? Json() : source->second},
                           {"up", list_of(lineage.table_up, name)},
                           {"down", list_of(lineage.table_down, name)}});
@@ -277,7 +262,7 @@ Json console_inventory(const Caller& caller) {
         connector["down"] = std::move(down);
     }
     Json inventory = {{"connectors", std::move(connectors)}};
-    inventory["tables"] = table_entries(*db, known, room, targets, lineage);
+    inventory["tables"] = table_entries(*db, sight, known, room, targets, lineage);
     inventory["questions"] = question_entries(*db, known, room, lineage);
     inventory["checks"] = check_entries(*db, sight, known, room, lineage);
     if (!room.unlisted().is_null()) inventory["unlisted"] = room.unlisted();

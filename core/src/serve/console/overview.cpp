@@ -44,21 +44,17 @@ Json console_row_count(const Caller& caller, std::string_view table,
     return uncounted();
 }
 
-Json tables_and_views(Store& store) {
-    Json tables = Json::array();
-    auto db = store_reader(store);
-    const auto placeholders = placeholder_tables(*db);
-    for (auto& row : db->query("SELECT name, kind FROM _tavro_tables ORDER BY kind, name LIMIT 100"))
-        if (!placeholders.contains(row.view(0))) tables.push_back({{"name", row.text(0)}, {"kind", row.text(1)}});
-    return tables;
-}
-
 Json counted_tables(const Caller& caller) {
-    auto tables = tables_and_views(caller.store);
+    Json tables = Json::array();
+    auto db = store_reader(caller.store);
+    const auto placeholders = placeholder_tables(*db);
     ListCountingTime time;
-    for (auto& table : tables)
-        table.update(table["kind"] == "table" ? console_row_count(caller, JsonView(table).text("name"), time.of_next())
-                                              : uncounted());
+    for (auto& row : db->query("SELECT name, kind FROM _tavro_tables ORDER BY kind, name LIMIT 100")) {
+        if (placeholders.contains(row.view(0))) continue;
+        tables.push_back({{"name", row.text(0)}, {"kind", row.text(1)}});
+        const bool is_table = row.view(1) == "table";
+        tables.back().update(is_table ? console_row_count(caller, row.text(0), time.of_next()) : uncounted());
+    }
     return tables;
 }
 

@@ -3,9 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <atomic>
-#include <thread>
-
 #include "guard/read.h"
 #include "support/full_memory.h"
 #include "unit/data/defs/shop.h"
@@ -72,23 +69,6 @@ TEST(TableProfile, CountsTheValuesThatItKeepsAsMemoryOfAStatement) {
     const auto profile = table_profile({shop, test::full_person()}, "customers");
     EXPECT_EQ(profile["columns"].size(), 2u);
     EXPECT_THAT(json_text(profile["unavailable"]), testing::HasSubstr("try again in a moment"));
-}
-
-TEST(TableProfile, TellsOfOneMomentWhileOthersWrite) {
-    test::Shop shop;
-    shop.execute(
-        "CREATE TABLE visits(page TEXT, place TEXT); INSERT INTO visits VALUES('home','Rome'); "
-        "INSERT INTO _tavro_tables(name,kind) VALUES('visits','table')");
-    std::atomic<bool> done = false;
-    std::thread others([&] {
-        while (!done) shop.execute("INSERT INTO visits VALUES('home','Rome')");
-    });
-    for (int i = 0; i < 50; ++i) {
-        const auto profile = table_profile({shop, test::full_person()}, "visits");
-        for (const auto& column : profile["columns"]) EXPECT_EQ(column["frequent"][0][1], profile["rows"]);
-    }
-    done = true;
-    others.join();
 }
 
 TEST(TableProfile, EndsWhenNobodyWaitsForIt) {

@@ -9,16 +9,8 @@ import { Region } from "../region.js";
 // A tool's name may wrap after each word.
 const toolName = (name) => el("code", {}, name.split(/(?<=_)/).map((word) => [word, el("wbr")]));
 
-// How the entries of tools that write rows end, which is with the table. An SQL text may name any, and a dry run has
-// written none.
-const WRITES = {
-    sql_execute: /$/,
-    table_upsert: /(\w+)$/,
-    import_run: /(\w+) dry=false$/,
-    connector_run: /(\w+) dry=false$/,
-    outbox_cancel: /(\w+)$/,
-    outbox_take_theirs: /(\w+)$/,
-};
+// The tools that write rows.
+const WRITERS = ["sql_execute", "table_upsert", "import_run", "connector_run", "outbox_cancel", "outbox_take_theirs"];
 
 // What was loaded into which table, and whether it was a dry run, in the words of a person.
 function shownSummary(summary) {
@@ -37,14 +29,11 @@ function askForFigure(space, { tool, outcome, summary }) {
 
 // Leads to the rows that the entry's action has changed.
 function askForRows(space, { at, actor, tool, outcome, summary }) {
-    const written = outcome !== "refused" && WRITES[tool]?.exec(summary ?? "");
-    if (!written) return null;
-    const where = written[1] ? ` of the table "${written[1]}"` : "";
-    // Two statements may have ended within the same second.
-    const statement = tool === "sql_execute" ? ` The statement was: ${summary}` : "";
+    if (outcome === "refused" || !WRITERS.includes(tool) || summary?.endsWith(" dry=true")) return null;
+    // Two of them may have ended within the same second.
     return el("div", {}, ask(space, "What changed?",
-        `show me which rows${where} ${actor} changed with ${tool}, which ended at ${at} UTC, with their old and new ` +
-        `values (table_history). Undo it only if I then ask you to.${statement}`, "quiet small link"));
+        `show me which rows ${actor} changed with ${tool}, which ended at ${at} UTC, with their old and new values ` +
+        `(table_history). Undo it only if I then ask you to. The activity says of it: ${summary}`, "quiet small link"));
 }
 
 const columns = (space) => [

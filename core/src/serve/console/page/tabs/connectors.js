@@ -1,18 +1,17 @@
 // The connectors with their accounts, their streams, and what is wrong with them.
 
-import { sleep } from "@tavro/ui/answers.js";
 import { connectorWords, isRunning } from "@tavro/ui/connection.js";
 import { el } from "@tavro/ui/dom.js";
 import { counted } from "@tavro/ui/text.js";
 
 import { ask } from "../controls.js";
 import { badge, emptyCard, foldedCard, inline, muted, part, textOf } from "../elements.js";
+import { follow } from "../follow.js";
 import { accountPart } from "./connector_account.js";
 import { streamItem } from "./connector_streams.js";
 import { troubleNotes } from "./connector_troubles.js";
 
 const MOST_OPEN = 3;
-const FOLLOW_MS = 2000;
 
 // By the tone of its state, what needs a person comes first.
 const PLACES = ["bad", "warn", "info", "ok"];
@@ -75,26 +74,6 @@ function connectorCards(space, connectors) {
             connectorCard(space, connector, index < MOST_OPEN && (needsPerson(connector) || connectors.length <= MOST_OPEN)));
 }
 
-async function whenVisible() {
-    while (document.hidden) await new Promise((go) => document.addEventListener("visibilitychange", go, { once: true }));
-}
-
-// While something is under way that ends without the person, such as a run or a sign-in in another tab, the page asks
-// how it went. A later drawing takes over.
-async function follow(space, shown) {
-    const turn = {};
-    space.memory.set("connectors followed", turn);
-    const isUnderWay = space.memory.has("sign-in") ||
-        shown.connectors.some((connector) => connector.stream_list?.some(isRunning));
-    while (isUnderWay) {
-        await sleep(FOLLOW_MS);
-        await whenVisible();
-        if (space.memory.get("connectors followed") !== turn || !space.isShown()) return;
-        const latest = await space.api.get("/ui/connectors").catch(() => shown);
-        if (JSON.stringify(latest) !== JSON.stringify(shown)) return space.redraw();
-    }
-}
-
 export function askForConnector(space) {
     return ask(space, "Ask Claude to create a connector",
         "connect a new tool. Ask me which tool, find how it lets me in, set up the connection, check it before " +
@@ -111,7 +90,9 @@ export const connectorsTab = {
         const answer = await space.api.get("/ui/connectors");
         // One that is still being built has no version, and nothing to set.
         const connectors = answer.connectors.filter(({ version }) => version !== null);
-        follow(space, answer);
+        const isUnderWay = space.memory.has("sign-in") ||
+            answer.connectors.some((connector) => connector.stream_list?.some(isRunning));
+        follow(space, "/ui/connectors", answer, isUnderWay);
         return [
             inline(askForConnector(space)),
             connectorCards({ ...space, redirectAddress: answer.redirect_uri }, connectors),

@@ -1,6 +1,5 @@
 // The changes on their way to providers, and what a person can do about one that is stuck.
 
-import { sleep } from "@tavro/ui/answers.js";
 import { el } from "@tavro/ui/dom.js";
 import { counted, dotted, localTime } from "@tavro/ui/text.js";
 import { lastingToast, toast } from "@tavro/ui/toast.js";
@@ -9,12 +8,11 @@ import { agreed } from "@tavro/ui/visible.js";
 import { BY, path } from "../api.js";
 import { ask, button } from "../controls.js";
 import { absent, badge, card, folded, inline, muted, part, strong, table, tableCard, textOf } from "../elements.js";
-import { Region } from "../region.js";
+import { follow } from "../follow.js";
 
 // The name of the card with what is stuck.
 export const DECISIONS_CARD = "Waiting for your decision";
 
-const FIRST_LOOK_MS = 500, LONGEST_PAUSE_MS = 5000;
 const MOST_OPEN = 20;
 const MOST_LINES = 5;
 
@@ -141,171 +139,117 @@ export function decidedWords(action, { decided, left, reason }) {
     return left > 0 ? [`${done}, ${left} not sent yet: ${reason}`, true] : [done, false];
 }
 
-// Shows what is stuck in one part of the page and the other entries in another, and looks again as long as one of them is
-// on its way, or an agent may mend it.
-export class Outbox {
-    #space;
-    #stuck = new Region();
-    #others = new Region();
-    #entries;
-    #emptyText;
-    #looks = 0;
+// The entries that the person has sent again and not heard of yet.
+function sentAgain({ memory }) {
+    if (!memory.has("sent")) memory.set("sent", new Set());
+    return memory.get("sent");
+}
 
-    constructor(space, entries, emptyText) {
-        this.#space = space;
-        this.#emptyText = emptyText;
-        this.#show(entries);
+// Tells what became of them, and looks again as long as an entry is on its way, or an agent may mend it.
+export function followOutbox(space, answer) {
+    const { outbox: entries } = answer;
+    for (const entry of entries) {
+        if (isOnItsWay(entry) && !entry.error) continue;
+        if (sentAgain(space).delete(entry.id)) tellEnd(entry);
     }
-
-    get stuck() {
-        return this.#stuck.element;
-    }
-
-    get others() {
-        return this.#others.element;
-    }
-
-    // The entries that the person has sent again and not heard of yet.
-    get #sentAgain() {
-        const { memory } = this.#space;
-        if (!memory.has("sent")) memory.set("sent", new Set());
-        return memory.get("sent");
-    }
-
-    #show(entries) {
-        this.#entries = entries;
-        for (const entry of entries) {
-            if (isOnItsWay(entry) && !entry.error) continue;
-            if (this.#sentAgain.delete(entry.id)) tellEnd(entry);
-        }
-        this.#follow();
-        return Promise.all([this.#stuck.draw(() => this.#stuckCard()), this.#others.draw(() => this.#othersCard())]);
-    }
-
+    const isUnderWay = entries.some((entry) => isStuck(entry) || isOnItsWay(entry));
+    follow(space, "/writeback", answer, isUnderWay, () => space.isShown() || sentAgain(space).size > 0);
     // The Overview and the menu count what is stuck.
-    async #change(entries) {
-        const stuck = this.#entries.filter(isStuck).length;
-        await this.#show(entries);
-        if (entries.filter(isStuck).length !== stuck) await this.#space.reload();
-    }
+    const [before, stuck] = [space.memory.get("stuck"), entries.filter(isStuck).length];
+    space.memory.set("stuck", stuck);
+    if (stuck !== (before ?? stuck)) space.reload();
+}
 
-    async #look() {
-        const { outbox } = await this.#space.api.get("/writeback");
-        await this.#change(outbox);
+async function settle(space, entry, action) {
+    const loss = lossBy(action, entry);
+    if (loss && !agreed(loss)) return;
+    const { status, row } = await space.api.post(path`/outbox/${entry.id}/${action}`, { by: BY });
+    if (status === "queued") {
+        sentAgain(space).add(entry.id);
+        lastingToast("Sending…");
+    } else {
+        toast(`Cancelled: ${row}`);
     }
+    await space.redraw();
+}
 
-    // Nobody waits for what is on its way while another page is shown, but for what they have sent themselves.
-    #isAwaited() {
-        return this.others.isConnected && (this.#sentAgain.size > 0 || this.others.offsetParent !== null);
-    }
+function buttons(space, entry) {
+    const offer = ([label, action]) => button(label, () => settle(space, entry, action), { look: "small" });
+    return el("span", { class: "pair" }, ACTIONS[statusOf(entry)]?.map(offer));
+}
 
-    async #follow() {
-        const look = ++this.#looks;
-        const state = (entries) => JSON.stringify(entries.map(({ id, status, error }) => [id, status, error]));
-        const isOpen = (entry) => isStuck(entry) || isOnItsWay(entry);
-        for (let pause = FIRST_LOOK_MS; this.#entries.some(isOpen); pause = Math.min(2 * pause, LONGEST_PAUSE_MS)) {
-            await sleep(pause);
-            if (look !== this.#looks || !this.#isAwaited()) return;
-            const { outbox } = await this.#space.api.get("/writeback").catch(() => ({ outbox: this.#entries }));
-            if (look !== this.#looks) return;
-            if (state(outbox) !== state(this.#entries)) return this.#change(outbox);
-        }
-    }
+// The buttons send the same values again, or none.
+function correction(space, entry) {
+    if (statusOf(entry) !== "failed" || wasHeldBack(entry)) return null;
+    return inline(ask(space, "Ask Claude to correct it",
+        `the change with the outbox_id ${entry.id}, in the table "${entry.table}", has failed (outbox_list). ` +
+        "Tell me why, ask me for the right value, and correct the row with sql_execute, which sends it again."));
+}
 
-    async #settle(entry, action) {
-        const loss = lossBy(action, entry);
-        if (loss && !agreed(loss)) return;
-        const { status, row } = await this.#space.api.post(path`/outbox/${entry.id}/${action}`, { by: BY });
-        // Whatever a look that is under way brings is older than the decision.
-        ++this.#looks;
-        if (status === "queued") {
-            this.#sentAgain.add(entry.id);
-            lastingToast("Sending…");
-        } else {
-            toast(`Cancelled: ${row}`);
-        }
-        await this.#look();
-    }
+function stuckPart(space, entry) {
+    const name = strong(`${entry.table}, ${recordText(entry)}`);
+    const status = badge(statusOf(entry), STATUS_TONES[statusOf(entry)]);
+    return part(null,
+        el("div", { class: "spread" }, el("div", { class: "titles" },
+            inline(name, status),
+            muted(dotted(`written by ${entry.requested_by}`, localTime(entry.at), `#${entry.id}`))),
+        buttons(space, entry)),
+        el("p", { text: reasonOf(entry) }),
+        writtenTable(entry),
+        correction(space, entry));
+}
 
-    #buttons(entry) {
-        const offer = ([label, action]) => button(label, () => this.#settle(entry, action), { look: "small" });
-        return el("span", { class: "pair" }, ACTIONS[statusOf(entry)]?.map(offer));
-    }
+// A pause may hold back more changes than a person wants to send one by one.
+function heldBack(space, entries) {
+    const count = entries.filter(wasHeldBack).length;
+    return count > 1 && inline(ask(space, `Ask Claude to send the ${count} that were held back`,
+        "show me the changes that failed because write-back was off (outbox_list). Once I agree, and write-back " +
+        "is on (connector_write_status), send them again (outbox_retry)."));
+}
 
-    #stuckPart(entry) {
-        const name = strong(`${entry.table}, ${recordText(entry)}`);
-        const status = badge(statusOf(entry), STATUS_TONES[statusOf(entry)]);
-        return part(null,
-            el("div", { class: "spread" }, el("div", { class: "titles" },
-                inline(name, status),
-                muted(dotted(`written by ${entry.requested_by}`, localTime(entry.at), `#${entry.id}`))),
-            this.#buttons(entry)),
-            el("p", { text: reasonOf(entry) }),
-            writtenTable(entry),
-            this.#correction(entry));
-    }
+async function decide(space, { connector, connection }, action) {
+    const decision = { connector, connection, action, by: BY };
+    toast(...decidedWords(action, await space.api.post("/outbox/set_aside", decision)));
+    await space.redraw();
+}
 
-    // The buttons send the same values again, or none.
-    #correction(entry) {
-        if (statusOf(entry) !== "failed" || wasHeldBack(entry)) return null;
-        return inline(ask(this.#space, "Ask Claude to correct it",
-            `the change with the outbox_id ${entry.id}, in the table "${entry.table}", has failed (outbox_list). ` +
-            "Tell me why, ask me for the right value, and correct the row with sql_execute, which sends it again."));
-    }
+// One decision for all that were set aside on a connection.
+function setAsidePart(space, place) {
+    const { connector, connection } = place;
+    const name = connection === "default" ? connector : `${connector} (${connection})`;
+    const discard = () => agreed(`Discard all changes that were set aside for ${name}?`) && decide(space, place, "cancel");
+    return part(null,
+        strong(`Changes of ${name} may be meant for another server or account`),
+        el("p", { text: "Since somebody wrote them, the connection got another address or key. Are they meant for the " +
+            "server and account to which it leads now?" }),
+        inline(button("Send all of them there", () => decide(space, place, "send"), { look: "small" }),
+            button("Discard all of them", discard, { look: "small" })));
+}
 
-    // A pause may hold back more changes than a person wants to send one by one.
-    #heldBack() {
-        const count = this.#entries.filter(wasHeldBack).length;
-        return count > 1 && inline(ask(this.#space, `Ask Claude to send the ${count} that were held back`,
-            "show me the changes that failed because write-back was off (outbox_list). Once I agree, and write-back " +
-            "is on (connector_write_status), send them again (outbox_retry)."));
-    }
+// The page may show only some of these changes, so it does not count them.
+function setAsideParts(space, entries) {
+    const places = entries.filter(isSetAside).map(({ connector, connection }) => [
+        JSON.stringify([connector, connection]), { connector, connection }]);
+    return [...new Map(places).values()].map((place) => setAsidePart(space, place));
+}
 
-    async #decide({ connector, connection }, action) {
-        const decision = { connector, connection, action, by: BY };
-        toast(...decidedWords(action, await this.#space.api.post("/outbox/set_aside", decision)));
-        ++this.#looks;
-        await this.#look();
-    }
+export function stuckCard(space, entries) {
+    const parts = entries.filter(isStuck).map((entry) => stuckPart(space, entry));
+    if (parts.length === 0) return null;
+    const others = parts.splice(MOST_OPEN);
+    return card(DECISIONS_CARD, heldBack(space, entries), setAsideParts(space, entries), parts,
+        others.length > 0 && folded(`${others.length} more`, others));
+}
 
-    // One decision for all that were set aside on a connection.
-    #setAsidePart(place) {
-        const { connector, connection } = place;
-        const name = connection === "default" ? connector : `${connector} (${connection})`;
-        const discard = () => agreed(`Discard all changes that were set aside for ${name}?`) && this.#decide(place, "cancel");
-        return part(null,
-            strong(`Changes of ${name} may be meant for another server or account`),
-            el("p", { text: "Since somebody wrote them, the connection got another address or key. Are they meant for the " +
-                "server and account to which it leads now?" }),
-            inline(button("Send all of them there", () => this.#decide(place, "send"), { look: "small" }),
-                button("Discard all of them", discard, { look: "small" })));
-    }
-
-    // The page may show only some of these changes, so it does not count them.
-    #setAsideParts() {
-        const places = this.#entries.filter(isSetAside).map(({ connector, connection }) => [
-            JSON.stringify([connector, connection]), { connector, connection }]);
-        return [...new Map(places).values()].map((place) => this.#setAsidePart(place));
-    }
-
-    #stuckCard() {
-        const parts = this.#entries.filter(isStuck).map((entry) => this.#stuckPart(entry));
-        if (parts.length === 0) return null;
-        const others = parts.splice(MOST_OPEN);
-        return card(DECISIONS_CARD, this.#heldBack(), this.#setAsideParts(), parts,
-            others.length > 0 && folded(`${others.length} more`, others));
-    }
-
-    #othersCard() {
-        const columns = [
-            { title: "Entry", kind: "tight", cell: (entry) => `#${entry.id}` },
-            { title: "Table", cell: (entry) => entry.table },
-            { title: "Operation", kind: "tight", cell: (entry) => entry.op },
-            { title: "Status", kind: "tight", cell: (entry) => badge(entry.status, STATUS_TONES[entry.status]) },
-            { title: "Detail", kind: "prose", cell: detailOf },
-            { title: "Actions", kind: "actions", cell: (entry) => this.#buttons(entry) },
-        ];
-        const others = this.#entries.filter((entry) => !isStuck(entry));
-        return tableCard("Outbox", columns, others, this.#emptyText);
-    }
+export function othersCard(space, entries, emptyText) {
+    const columns = [
+        { title: "Entry", kind: "tight", cell: (entry) => `#${entry.id}` },
+        { title: "Table", cell: (entry) => entry.table },
+        { title: "Operation", kind: "tight", cell: (entry) => entry.op },
+        { title: "Status", kind: "tight", cell: (entry) => badge(entry.status, STATUS_TONES[entry.status]) },
+        { title: "Detail", kind: "prose", cell: detailOf },
+        { title: "Actions", kind: "actions", cell: (entry) => buttons(space, entry) },
+    ];
+    const others = entries.filter((entry) => !isStuck(entry));
+    return tableCard("Outbox", columns, others, emptyText);
 }

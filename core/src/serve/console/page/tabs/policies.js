@@ -6,7 +6,7 @@ import { badge, card, empty, failureNote, strong, tableCard } from "../elements.
 import { failureText } from "../failure.js";
 import { masksCard, transformsCard } from "./masks.js";
 import { askForPolicy, askToEdit, policyBadge } from "./policy_parts.js";
-import { openReview, reviewBox } from "./policy_review.js";
+import { openReview, policyLink, reviewBox } from "./policy_review.js";
 
 const FOR_COLUMN = { title: "For", kind: "prose", cell: ({ kind, principal }) => `${kind} ${principal ?? ""}` };
 
@@ -20,19 +20,10 @@ function handOvers(space) {
             "that agent must never see in full", ""));
 }
 
-// A retired policy cannot be read any more.
-function policyButton(space, policy) {
-    if (policy.retired) return policy.name;
-    const open = () => {
-        space.api.track("console_open_policy");
-        return openReview(space, policy.name, policy.active_version ?? policy.latest_version);
-    };
-    return button(policy.name, open, { look: "small" });
-}
-
 function policiesCard(space, policies) {
     const columns = [
-        { title: "Name", cell: (policy) => policyButton(space, policy) },
+        // A retired policy cannot be read any more.
+        { title: "Name", cell: (policy) => (policy.retired ? policy.name : policyLink(space, policy)) },
         FOR_COLUMN,
         { title: "Status", kind: "tight", cell: policyBadge },
         { title: "Actions", kind: "actions", cell: ({ name }) => askToEdit(space, name) },

@@ -159,6 +159,9 @@ export function openReview(space, policy, version) {
 }
 
 export function policyLink(space, { name, active_version: active, latest_version: latest }) {
-    const open = () => openReview(space, name, active ?? latest);
+    const open = () => {
+        space.api.track("console_open_policy");
+        return openReview(space, name, active ?? latest);
+    };
     return button(name, open, { look: "quiet small link", title: "See what this policy shows" });
 }

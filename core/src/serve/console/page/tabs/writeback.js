@@ -8,7 +8,7 @@ import {
     badge, captioned, card, codeBlock, columns, empty, folded, foldedCard, inline, jsonText, muted, note, part, strong,
     textOf,
 } from "../elements.js";
-import { Outbox } from "./outbox.js";
+import { followOutbox, othersCard, stuckCard } from "./outbox.js";
 
 const MOST_OPEN = 3;
 
@@ -144,8 +144,13 @@ export const writebackTab = {
         "push.",
     drawnWhenShown: true,
     async draw(space) {
-        const { streams, outbox: entries, shows_everything: showsEverything } = await space.api.get("/writeback");
-        const outbox = new Outbox(space, entries, showsEverything ? "Nothing sent yet." : "Nothing to show you.");
-        return [outbox.stuck, streamParts(space, streams, showsEverything), outbox.others];
+        const answer = await space.api.get("/writeback");
+        const { streams, outbox: entries, shows_everything: showsEverything } = answer;
+        followOutbox(space, answer);
+        return [
+            stuckCard(space, entries),
+            streamParts(space, streams, showsEverything),
+            othersCard(space, entries, showsEverything ? "Nothing sent yet." : "Nothing to show you."),
+        ];
     },
 };

@@ -26,12 +26,26 @@ std::optional<bool> flag_of(const Json& value) {
     return std::nullopt;
 }
 
+// The smallest step of time that the text tells apart, which is a second or a fraction of one.
+Moment::duration precision_of(std::string_view moment) {
+    Moment::duration step = std::chrono::seconds(1);
+    const auto point = moment.find('.');
+    if (point == moment.npos) return step;
+    moment.remove_prefix(point + 1);
+    const auto digits = moment.substr(0, moment.find_first_not_of("0123456789"));
+    for (auto i = digits.find_last_not_of('0') + 1; i > 0 && step.count() > 1; --i) step /= 10;
+    return step;
+}
+
 bool is_same_moment(std::string_view a, std::string_view b) {
     const auto moment_a = parse_moment(a), moment_b = parse_moment(b);
     if (!moment_a || !moment_b) return false;
+    if (moment_a == moment_b) return true;
     const auto names_a_time = [](std::string_view text) { return text.find(':') != text.npos; };
-    return moment_a == moment_b ||
-           (names_a_time(a) && names_a_time(b) && std::chrono::abs(*moment_a - *moment_b) < std::chrono::seconds(1));
+    if (!names_a_time(a) || !names_a_time(b)) return false;
+    const auto precision_a = precision_of(a), precision_b = precision_of(b);
+    const auto distance = *moment_a < *moment_b ? *moment_b - *moment_a : *moment_a - *moment_b;
+    return precision_a != precision_b && distance < std::max(precision_a, precision_b);
 }
 
 // Also the value that a text of JSON holds.

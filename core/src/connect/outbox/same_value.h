@@ -8,8 +8,8 @@ namespace tavro {
 // - Numbers are the same when all their digits are: 5 and 5.0, also when one of them is a text.
 // - Two texts of digits are texts: "1.10" is another version than "1.1", and "007" another number plate than "7".
 // - Flags may be 0 and 1, or "false" and "true".
-// - Times are the same moment, in whatever zone and form, when less than a second lies between them: services round
-//   fractions or cut them off. A day is no time of that day, except midnight.
+// - Times are the same moment, in whatever zone and form. Where one of them is less precise, fractions of a second are
+//   rounded or cut off. A day is no time of that day, except midnight.
 // - Texts may differ in their line ends and in the white space within and around their lines, and an empty one is null.
 // - The members of an object may stand in any order, also where one of the two is the text of the JSON.
 bool is_same_value(const Json& a, const Json& b);

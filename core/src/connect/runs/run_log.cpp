@@ -3,10 +3,11 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <functional>
+#include <vector>
 
 #include "base/text.h"
 #include "connections/last_runs.h"
-#include "db/newest_ids.h"
 #include "db/statement_cache.h"
 #include "outbox/arrivals.h"
 
@@ -37,16 +38,21 @@ Json listed_run(const db::Statement& row) {
     return run;
 }
 
-db::NewestIds newest_runs(db::StatementCache& sql, const VisibleStreams& visible, const RunFilter& filter) {
-    db::NewestIds newest(static_cast<std::size_t>(std::clamp<std::int64_t>(filter.limit, 1, kMostListedRuns)));
+std::vector<std::int64_t> newest_runs(db::StatementCache& sql, const VisibleStreams& visible, const RunFilter& filter) {
+    const auto most = static_cast<std::size_t>(std::clamp<std::int64_t>(filter.limit, 1, kMostListedRuns));
+    std::vector<std::int64_t> newest;
     for (auto& row : sql.db().query(fmt::format("WITH RECURSIVE {} SELECT * FROM streams", kStreamsWithRuns))) {
         const auto connector = row.text(0), stream = row.text(1);
         if (filter.connector.value_or(connector) != connector || filter.stream.value_or(stream) != stream) continue;
         if (!visible.shows(connector, stream)) continue;
-        for (const bool dry_run : {false, true})
-            newest.add(sql.bound(kRunsOfStream, connector, stream, dry_run),
-                       [&](const db::Statement& run) { return visible.shows_run(run.integer(0), run.view(1)); });
+        for (const bool dry_run : {false, true}) {
+            auto& run = sql.bound(kRunsOfStream, connector, stream, dry_run);
+            for (const auto end = newest.size() + most; newest.size() < end && run.step();)
+                if (visible.shows_run(run.integer(0), run.view(1))) newest.push_back(run.integer(0));
+        }
     }
+    std::ranges::sort(newest, std::greater());
+    newest.resize(std::min(newest.size(), most));
     return newest;
 }
 

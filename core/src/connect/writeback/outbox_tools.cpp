@@ -3,12 +3,13 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <functional>
 #include <map>
+#include <vector>
 
 #include "base/json_view.h"
 #include "catalog/stream_tables.h"
 #include "connections/made_for.h"
-#include "db/newest_ids.h"
 #include "db/statement_cache.h"
 #include "outbox/bindings.h"
 #include "outbox/capture.h"
@@ -50,13 +51,14 @@ const std::string kEntriesOfKind =
 
 struct Survey {
     std::map<std::string, std::int64_t, std::less<>> counts;
-    db::NewestIds newest;  // the entries to list
+    std::vector<std::int64_t> newest;  // the entries to list
 };
 
 // The outbox keeps its finished entries for good, so it goes through the kinds of entries and not through them all.
 Survey survey_entries(db::Connection& db, const Sight& sight, const StreamsByTable& tables,
                       const OutboxFilter& filter) {
-    Survey survey{.counts = {}, .newest = db::NewestIds(static_cast<std::size_t>(filter.limit))};
+    Survey survey;
+    auto& newest = survey.newest;
     db::StatementCache sql(db);
     const EarlierTables earlier(db, sight);
     for (auto& kind : db.query("SELECT table_name, status, requested_by, connector, stream, entries "
@@ -77,8 +79,12 @@ Survey survey_entries(db::Connection& db, const Sight& sight, const StreamsByTab
         }
         if (count == 0) continue;
         survey.counts[status] += count;
-        if (filter.status.value_or(status) == status) survey.newest.add(of_kind("SELECT id ", "ORDER BY id DESC"));
+        if (filter.status.value_or(status) != status) continue;
+        auto& entry = of_kind("SELECT id ", fmt::format("ORDER BY id DESC LIMIT {}", filter.limit));
+        while (entry.step()) newest.push_back(entry.integer(0));
     }
+    std::ranges::sort(newest, std::greater());
+    newest.resize(std::min(newest.size(), static_cast<std::size_t>(filter.limit)));
     return survey;
 }
 

@@ -9,8 +9,8 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "bench.h"
-#include "meaning/vectors.h"
 #include "meaning/passages.h"
+#include "meaning/vectors.h"
 #include "support/eventually.h"
 #include "support/model_files.h"
 

@@ -50,8 +50,8 @@ class VisibleDefinitions {
     CallerReader reader_;  // carries the person's rules; has views where a policy binds them
 };
 
-// Whether the SQL finds for the caller what is stored, in every row that it reads. Whatever is concluded from its answer
-// for others asks this. Throws when it does not compile.
+// Whether the SQL finds for the caller what is stored, in every row that it reads. Whatever is concluded from its
+// answer for others asks this. Throws when it does not compile.
 bool reads_all_in_full(db::Connection& db, const Sight& sight, const std::string& sql);
 
 // Refuses a caller who sees less than everything and replaces or drops a view that another person defined, or the same

@@ -88,8 +88,7 @@ Json request_approval(const Caller& caller, const std::string& policy, std::stri
 std::string requested_action(db::Connection& db, const PolicyDecision& decision) {
     for (auto& row : db.query("SELECT pending_action, pending_version, pending_hash FROM _tavro_policies WHERE name=?",
                               decision.policy)) {
-        if (row.is_null(0) || row.is_null(1) || row.is_null(2))
-            throw Error("no request is waiting for this policy");
+        if (row.is_null(0) || row.is_null(1) || row.is_null(2)) throw Error("no request is waiting for this policy");
         // Both digests are hashed once more, so that they have one length and compare in constant time, whatever is
         // stored.
         const bool same_token = equal_digests(sha256(row.view(2)), sha256(digest_text(decision.token)));

@@ -31,8 +31,8 @@ struct TeamLink {
 };
 
 // Creates the team, or replaces its description and its members. The answer's `see_now` tells what those see from now
-// on whom other policies bind than before. Refuses a linked team, and one that has a policy to anybody from whom something
-// is kept: they would decide who sees it.
+// on whom other policies bind than before. Refuses a linked team, and one that has a policy to anybody from whom
+// something is kept: they would decide who sees it.
 Json team_set(const Caller& caller, const Team& team);
 // Saves only which members were changed, and refuses like team_set.
 Json team_change(const Caller& caller, const std::string& name, const ListChanges& members);

@@ -87,8 +87,8 @@ class Store {
     // anything to free.
     bool free_idle_memory(std::chrono::steady_clock::duration unused);
 
-    // Copies the journal, and empties it once it is long. While reads overlap SQLite never can, and it would grow without
-    // end: so this holds new writes back for a moment, until those who read are done. No read waits.
+    // Copies the journal, and empties it once it is long. While reads overlap SQLite never can, and it would grow
+    // without end: so this holds new writes back for a moment, until those who read are done. No read waits.
     void fold_journal();
     // Has the next call empty it however short it is. Until then the workspace's file keeps the room that is free.
     void fold_journal_next();

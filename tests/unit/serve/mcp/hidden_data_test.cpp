@@ -448,7 +448,8 @@ TEST_F(CuriousMember, CannotGrantThemselvesRows) {
                 "owners":{"columns":{"email":"allow","team":"allow"}},
                 "people":{"scope":"mine","bind":"team","columns":{"id":"allow","name":"allow"}}}})");
     });
-    const std::string refusal = "refused: 'owners' decides who sees what is kept from you: somebody who sees that writes it";
+    const std::string refusal =
+        "refused: 'owners' decides who sees what is kept from you: somebody who sees that writes it";
     EXPECT_EQ(ana("table_upsert", R"({"table":"owners","key_columns":["email","team"],
                   "rows":[{"email":"ana@example.com","team":"south"}]})"),
               refusal);

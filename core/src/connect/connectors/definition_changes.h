@@ -17,8 +17,7 @@ class LiveConnectors;
 
 // Creates or replaces a connector. It accepts the sign-in "mcp_oauth", so whoever passes on an agent's definition
 // calls refuse_mcp_oauth first. A caller who made the definition from the stored one gives that version as
-// `replaces`, or kNoVersion when there was none: the change is then refused if another came in between.
-inline constexpr std::int64_t kNoVersion = 0;
+// `replaces`, or 0 when there was none: the change is then refused if another came in between.
 Json connector_define(LiveConnectors& live, const Caller& caller, std::string_view name, const Json& spec,
                       std::string_view description, std::stop_token cancel, std::optional<std::int64_t> replaces = {});
 

@@ -40,7 +40,8 @@ Answer admin_overview(WorkspaceCall& call);
 Answer local_overview(WorkspaceCall& call);
 Answer data_part(WorkspaceCall& call);
 Answer site_icon(RouteCall& call);
-// The calls of people under access policies that only read are so many that nobody would find a change among them.
+// The calls of `reading_tools` are left out where only changes are asked for: those of people under access policies are
+// so many that nobody would find a change among them.
 Answer activity_page(WorkspaceCall& call, Json reading_tools);
 Answer feedback_list(WorkspaceCall& call);
 Answer admin_demo_load(WorkspaceCall& call);

@@ -46,6 +46,8 @@ struct KnownRecords {
     std::vector<std::string> absent_fields = {};
     // {record_id: reason} for each record whose last version the table refused.
     std::map<std::string, std::string> refused = {};
+    // The numbers beside the records that have told how many there are, by their names in an answer.
+    std::vector<std::string> totals = {};
 
     bool operator==(const KnownRecords&) const = default;
 };

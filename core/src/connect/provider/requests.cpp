@@ -82,7 +82,7 @@ ProviderResponse masked_response(ProviderCallContext& context, const net::Respon
             .location = response.status / 100 == 3 ? header("location") : "",
             .text = std::move(text),
             .announced = rate_limit_headers(response.headers),
-            .total = total_records(response.headers)};
+            .numbers = other_numbers(response.headers)};
 }
 
 // `what` names the request in the text of a failure.

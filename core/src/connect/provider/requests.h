@@ -22,7 +22,7 @@ struct ProviderResponse {
     std::string location;  // of a redirect only
     std::string text;      // as valid UTF-8
     RateLimitHeaders announced;
-    std::optional<std::int64_t> total;  // of the records of a list, as a header tells
+    std::map<std::string, std::int64_t> numbers;  // as other_numbers gives them
 };
 
 // Whether a service has not judged what it was sent: 408, 425, 429 and 5xx.

@@ -6,15 +6,23 @@
 
 #include "base/text.h"
 #include "db/sql.h"
+#include "runs/cursor_time.h"
 
 namespace tavro {
 
 namespace {
 
-constexpr std::string_view kNoWords[] = {"", "0", "no", "n", "false", "f", "off", "null", "none"};
-constexpr std::string_view kYesWords[] = {"1", "yes", "y", "true", "t", "on"};
-// Databases and programming languages store these days where there is no time, or none yet.
-constexpr std::string_view kNoDays[] = {"0000-00-00", "0001-01-01", "1970-01-01", "9999-12-31"};
+using namespace std::chrono;
+
+constexpr std::string_view kYesWords[] = {"1", "yes", "y", "true", "t"};
+
+// Databases and programming languages store zeros, the first day of the year 1 or of 1970, or one that is far ahead,
+// where there is no time.
+bool may_be_past_time(std::string_view text) {
+    if (text.find_first_of("123456789") == text.npos) return false;
+    const auto moment = parse_moment(text);
+    return !moment || (*moment >= sys_days(1970y / 1 / 2) && !lies_ahead(text, true, Clock::now()));
+}
 
 }  // namespace
 
@@ -23,10 +31,8 @@ Json deletion_time(const Json& mark, const std::string& now) {
     if (mark.is_boolean()) return mark.get<bool>() ? Json(now) : Json();
     if (mark.is_number()) return mark == 0 ? Json() : Json(now);
     if (!mark.is_string()) return json_text(mark);
-    const auto text = lower(mark.text());
-    const auto word = trim(text);
-    if (std::ranges::count(kNoWords, word) > 0 || std::ranges::count(kNoDays, word.substr(0, 10)) > 0) return nullptr;
-    return std::ranges::count(kYesWords, word) > 0 ? Json(now) : mark;
+    if (std::ranges::count(kYesWords, trim(lower(mark.text()))) > 0) return now;
+    return may_be_past_time(mark.text()) ? mark : Json();
 }
 
 bool is_full_read(bool began_anew, const sandbox::Outcome& script) {

@@ -14,7 +14,8 @@
 namespace tavro {
 
 // What the provider's mark says, which is a flag or a time of its own: null while the record is there, else the time of
-// its deletion. A flag tells no time, so that is `now`.
+// its deletion. A flag tells no time, so that is `now`. A text that is neither, such as "none", leaves the record
+// there.
 Json deletion_time(const Json& mark, const std::string& now);
 
 // Whether a run has read all that the provider has. A script that began with a cursor or a state may have asked only

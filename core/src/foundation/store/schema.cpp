@@ -379,6 +379,7 @@ constexpr Column kColumns[] = {
     {"_tavro_outbox", "made_for", "TEXT", 43},
     {"_tavro_matviews", "versions", "TEXT", 44},
     {"_tavro_metric_points", "versions", "TEXT", 44},
+    {"_tavro_stream_reads", "totals", "TEXT NOT NULL DEFAULT '[]'", 46},  // as KnownRecords has them
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {
@@ -680,6 +681,7 @@ constexpr Step kSteps[] = {
     {44, nullptr, find_what_was_computed_from,
      "only who sees everything reads the persisted views that were not refreshed since"},
     {45, nullptr, keep_row_numbers, "copies number the rows of some imported tables anew"},
+    {46},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

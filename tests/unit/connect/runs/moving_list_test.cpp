@@ -102,8 +102,9 @@ class Service {
         const Json asked_for = habits_.paging == Paging::by_position ? Json(number + 1)
                                : last                                ? Json(fmt::format("c{}", last->record.id))
                                                                      : Json();
-        reading.answered({"GET", "/items", json_text({{"page", asked_for}}), "null"}, json_text({{"items", items}}),
-                         total_of(all.size()));
+        Json answer = {{"items", items}};
+        if (const auto total = total_of(all.size())) answer["total"] = *total;
+        reading.answered({"GET", "/items", json_text({{"page", asked_for}}), "null"}, json_text(answer));
         return page;
     }
 

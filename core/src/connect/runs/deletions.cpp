@@ -1,12 +1,13 @@
 #include "runs/deletions.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/time.h"
 #include "db/sql.h"
-#include "runs/cursor_time.h"
 
 namespace tavro {
 
@@ -19,9 +20,11 @@ constexpr std::string_view kYesWords[] = {"1", "yes", "y", "true", "t"};
 // Databases and programming languages store zeros, the first day of the year 1 or of 1970, or one that is far ahead,
 // where there is no time.
 bool may_be_past_time(std::string_view text) {
-    if (text.find_first_of("123456789") == text.npos) return false;
-    const auto moment = parse_moment(text);
-    return !moment || (*moment >= sys_days(1970y / 1 / 2) && !lies_ahead(text, true, Clock::now()));
+    static const RE2 form(R"(\s*(\d{4}-\d\d-\d\d).*)");
+    std::string day;
+    if (!RE2::FullMatch(text, form, &day)) return text.find_first_of("123456789") != text.npos;
+    const auto tomorrow = floor<days>(Clock::now()) + days(1);
+    return day > "1970-01-01" && day <= date_text(tomorrow);
 }
 
 }  // namespace

@@ -50,11 +50,12 @@ class Reading {
     // others.
     std::size_t came_again();
 
-    // A list whose last page was as long as the others, so that it may go on.
+    // A list whose last page was as long as the others, with numbers beside it that are greater than what came. One of
+    // them may tell how long the list is.
     struct OpenEnd {
         std::int64_t came;
-        Numbers greater;  // the numbers beside the records that are greater than what came
-        bool is_enough;   // the last page was as long as the code asked for, so the code wants no more
+        Numbers greater;
+        bool is_enough;  // the last page was as long as the code asked for, so the code wants no more
     };
     std::optional<OpenEnd> open_end();
 

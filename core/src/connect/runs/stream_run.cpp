@@ -217,12 +217,13 @@ class Run {
             result_.status = RunStatus::partial;
     }
 
-    // Where a number that has counted the list before is greater than what came.
+    // A number tells how long the list is where it has done so before. Code that got as many records as it asked for
+    // may want only the newest ones, so there any number keeps the others from being marked as deleted.
     std::optional<Reading::OpenEnd> stopped_early() {
         auto end = reading_->open_end();
-        if (!end) return std::nullopt;
+        if (!end || end->is_enough) return end;
         std::erase_if(end->greater, [&](const auto& each) { return !contains(before_.records.totals, each.first); });
-        return end->is_enough || !end->greater.empty() ? end : std::nullopt;
+        return end->greater.empty() ? std::nullopt : end;
     }
 
     void read_again() {

@@ -113,7 +113,6 @@ void RecordLoader::count_records(const RowsResult& mapped) {
     tally_.key_missing += mapped.key_missing;
     if (mapped.key_missing > 0)
         reject(mapped.key_missing, {{"reason", "key missing from the record"}, {"count", mapped.key_missing}});
-    if (mapped.cursor_max) keep_greater_cursor(tally_.watermark_candidate, *mapped.cursor_max);
 }
 
 void RecordLoader::note_unmapped(const std::set<std::string>& fields) {

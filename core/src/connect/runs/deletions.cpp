@@ -38,10 +38,6 @@ Json deletion_time(const Json& mark, const std::string& now) {
     return may_be_past_time(mark.text()) ? mark : Json();
 }
 
-bool is_full_read(bool began_anew, const sandbox::Outcome& script) {
-    return began_anew && !script.state && !script.more_records;
-}
-
 std::string missing_rows(const StreamRun& run) {
     return "_connection=? AND _deleted_at IS NULL AND _sync_state='synced' AND _import_id IS NOT ? AND " +
            no_version_noted(run) + " AND " + is_of_earlier_source(run) + " IS NOT true";

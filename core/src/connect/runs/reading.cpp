@@ -77,10 +77,8 @@ void Reading::answered(const sandbox::HttpRequest& request, std::string_view ans
         std::erase_if(beside, [&](const auto& each) { return std::ranges::count(numbers, each.second) > 0; });
         list.beside = std::move(beside);
     } else {
-        std::erase_if(list.beside, [&](const auto& each) {
-            const auto found = beside.find(each.first);
-            return found != beside.end() && found->second != each.second;
-        });
+        for (const auto& [name, number] : beside)
+            if (list.beside.contains(name) && list.beside[name] != number) list.beside.erase(name);
     }
     if (list.answers++ > 0) {
         list.is_read_by_position |= asks_by_position(numbers, list.numbers, list.came);

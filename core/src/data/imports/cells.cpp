@@ -92,7 +92,6 @@ Converted json_value(std::string_view cell, const CellFormat&) {
 struct Conversion {
     std::string_view column_type;
     Converted (*convert)(std::string_view cell, const CellFormat& format);
-    bool knows_no_value = true;
 };
 
 constexpr std::array<Conversion, 6> kConversions = {{
@@ -101,17 +100,12 @@ constexpr std::array<Conversion, 6> kConversions = {{
     {"boolean", boolean_value},
     {"date", date_value},
     {"datetime", date_value},
-    {"json", json_value, false},
+    {"json", json_value},
 }};
 
 }  // namespace
 
 std::string CellRefusal::text() const { return cell.empty() ? problem : fmt::format("'{}' {}", cell, problem); }
-
-bool names_no_value(std::string_view cell) {
-    static constexpr std::array<std::string_view, 6> kWords = {"na", "n/a", "#n/a", "null", "\\n", "none"};
-    return std::ranges::any_of(kWords, [&](std::string_view word) { return ascii_iequals(cell, word); });
-}
 
 bool holds_numbers(std::string_view type) { return type == "real" || type == "integer"; }
 
@@ -122,10 +116,9 @@ Converted convert_import_cell(std::string_view cell, const CellFormat& format) {
     if (cell.empty()) return nullptr;
     const auto conversion = std::ranges::find(kConversions, format.column_type, &Conversion::column_type);
     if (conversion == kConversions.end()) return std::string(cell);
-    auto converted = conversion->convert(cell, format);
-    const bool refused = std::holds_alternative<CellRefusal>(converted);
-    if (refused && conversion->knows_no_value && names_no_value(cell)) return nullptr;
-    return converted;
+    const auto is_told = [&](const std::string& text) { return ascii_iequals(cell, text); };
+    if (std::ranges::any_of(format.no_value, is_told)) return nullptr;
+    return conversion->convert(cell, format);
 }
 
 }  // namespace tavro

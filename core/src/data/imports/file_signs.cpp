@@ -20,7 +20,6 @@ struct Learner {
     void learn(std::string_view cell, ColumnSigns& signs) {
         const bool shows_number = numbers && learn_number(cell, signs);
         const bool shows_date = dates && signs.dates.learn(cell);
-        if (!shows_number && !shows_date && names_no_value(cell)) return;
         numbers = shows_number || (numbers && feeds_numbers);
         dates = shows_date || (dates && feeds_dates);
     }

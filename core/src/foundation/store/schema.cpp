@@ -379,6 +379,8 @@ constexpr Column kColumns[] = {
     {"_tavro_outbox", "made_for", "TEXT", 43},
     {"_tavro_matviews", "versions", "TEXT", 44},
     {"_tavro_metric_points", "versions", "TEXT", 44},
+    // The texts that stand for no value in the files of the table's recipe or stream, as a JSON array.
+    {"_tavro_tables", "no_value", "TEXT", 47},
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {
@@ -617,6 +619,12 @@ UPDATE _tavro_matviews SET versions=(SELECT json_group_object(key, iif(type='int
 WHERE versions IS NOT NULL)sql");
 }
 
+// Earlier releases took these for no value in every file, and asked nobody.
+void keep_texts_for_no_value(db::Connection& db) {
+    db.batch(R"sql(
+UPDATE _tavro_tables SET no_value='["NA","N/A","#N/A","NULL","\\N","none"]' WHERE owner IS NOT NULL)sql");
+}
+
 struct Step {
     int number;
     // Adds tables and triggers, without which no workspace opens. So it reads none of the tables that grow with the
@@ -680,6 +688,7 @@ constexpr Step kSteps[] = {
     {44, nullptr, find_what_was_computed_from,
      "only who sees everything reads the persisted views that were not refreshed since"},
     {45, nullptr, keep_row_numbers, "copies number the rows of some imported tables anew"},
+    {47, keep_texts_for_no_value},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

@@ -21,7 +21,6 @@ constexpr std::size_t kOuterLines = 20;
 constexpr std::size_t kLastLines = 10;  // of those in a question
 constexpr std::size_t kOuterCharacters = 200;
 constexpr std::size_t kShownColumns = 500;  // a table takes no more
-constexpr std::size_t kShownWords = 5;
 constexpr std::size_t kColumnCharacters = 200;
 
 // The cells of a wide file are shown shorter, so that all of them together stay readable.
@@ -58,7 +57,7 @@ Json column_profiles(const CsvFile& csv, const std::vector<std::string>& no_valu
             if (cells++ == 0) first = cell;
             if (cell.find_first_of("0123456789") != cell.npos)
                 ++with_digit;
-            else if (words.size() <= kShownWords)
+            else if (words.size() <= kSampleRows)
                 ++words[trim(cell)];
         }
     }
@@ -68,7 +67,7 @@ Json column_profiles(const CsvFile& csv, const std::vector<std::string>& no_valu
         profiles.push_back({{"column", abridged(csv.header[column], kColumnCharacters)},
                             {"filled", cells},
                             {"example", cells == 0 ? Json() : Json(shown(csv, first))}});
-        if (!words.empty() && words.size() <= kShownWords && with_digit * 2 > cells) profiles.back()["words"] = words;
+        if (!words.empty() && words.size() <= kSampleRows && with_digit * 2 > cells) profiles.back()["words"] = words;
     }
     if (columns.size() < csv.header.size()) profiles.push_back({{"more", csv.header.size() - columns.size()}});
     return profiles;

@@ -192,9 +192,8 @@ CheckedLines check_lines(const Caller& caller, const Import& import, LineReader&
         if (lines.periods.size() > kMostPeriods) refuse_so_many_periods(settings);
     }
     if (lines.valid == 0) {
-        const auto question = lines.rejects.question();
-        throw Error(fmt::format("no valid line: {} rejected. First reasons: {}{}{}", lines.rejects.count(),
-                                lines.rejects.text(), question.empty() ? "" : ". ", question));
+        throw Error(
+            fmt::format("no valid line: {} rejected. First reasons: {}", lines.rejects.count(), lines.rejects.text()));
     }
     return lines;
 }

@@ -61,14 +61,14 @@ std::string Rejects::text() const {
     for (const auto& group : groups_)
         texts.push_back(
             fmt::format("{} ({} {})", group.first.text(), group.lines == 1 ? "line" : "lines", lines_text(group)));
+    if (!words_.empty()) texts.push_back(question());
     return join(texts, "; ");
 }
 
 std::string Rejects::question() const {
     std::vector<std::string> words;
     for (const auto& [word, cells] : words_) words.push_back(fmt::format("'{}' ({})", word, cells));
-    if (words.empty()) return {};
-    return "Give those of these cells in `no_value` that stand for no value: " + join(words, ", ");
+    return words.empty() ? "" : "give those of these cells in `no_value` that stand for no value: " + join(words, ", ");
 }
 
 }  // namespace tavro

@@ -29,7 +29,7 @@ class Rejects {
     const Json& sample() const { return sample_; }
     // Each kind of fault in each column, with its first cell and its lines: [{reason, lines: "2-5, 9"}].
     Json reasons() const;
-    // The same as a sentence.
+    // The same as a sentence, with the question.
     std::string text() const;
     // Asks which of the refused cells without a digit stand for no value; empty where there are none.
     std::string question() const;

@@ -14,12 +14,16 @@ const statesTracked = new Set();
 
 let byAddress = new Map();
 let areKnown = false;
+let questions = [];
 
 // Whether the connections were told, so that a server without one is really not connected.
 export const areServersKnown = () => areKnown;
 
 // Gives a Map from each server's address to its `connectionRow`.
 export const serverRows = () => byAddress;
+
+// The tools of which the person must say whether they only read.
+export const toolQuestions = () => questions;
 
 const isFeatured = (url) => FEATURED.some((server) => server.url === url);
 
@@ -57,6 +61,7 @@ export function loadServers() {
     return answers.newest(asking, (answer) => {
         if (!answer) return announce("servers");
         areKnown = true;
+        questions = listOf(answer?.questions);
         const connections = listOf(answer?.connections).map(inLocalTime);
         connections.forEach(trackOnce);
         const rowOf = (connection) => ({ ...connectionRow(connection), connector: connection.id });
@@ -71,4 +76,5 @@ export const reloadServers = () => Promise.all([loadServers(), loadConnectors()]
 listen("leave", () => {
     byAddress = new Map();
     areKnown = false;
+    questions = [];
 });

@@ -33,8 +33,9 @@ struct WriteContext {
 
 // What the calls of a remote tool may do.
 struct McpToolUse {
-    bool reads;  // and changes nothing, so that it may be called at all
+    std::optional<bool> reads;  // and changes nothing, so that it may be called at all; absent where a person tells
     bool repeats_safely;
+    std::string fingerprint;
 };
 
 // A context's session with its MCP server, and the tools as they were last listed.

@@ -94,10 +94,9 @@ class Fixtures {
             allowed_address(connector_.spec, {request.method, request.path, query, request_part("body", request.body)},
                             /*may_write=*/false);
         } else if (request.method == "MCP") {
-            const Json undeclared = {{"name", request.path}};
-            const auto known =
+            const auto reads =
                 McpState(*store_reader(store_), connector_.name, kDefaultConnection).tool_reads(request.path);
-            if (!known.value_or(mcp_tool_reads(undeclared))) throw Error(writing_tool_refusal(request.path));
+            if (reads == false) throw Error(writing_tool_refusal(request.path));
         }
     }
 

@@ -13,9 +13,8 @@ export const MENU_LABEL = {
     connect: "Connect here",
 };
 
-// A person says of a tool whether it only reads, where its server leaves that open.
 export const toolQuestion = ({ connector }) =>
-    `A stream wants to call this tool, and the server of ${connector} does not say whether it only reads.`;
+    `A stream of ${connector} wants to call this tool, and its server does not say whether it only reads.`;
 export const TOOL_ANSWERS = [["It only reads", true], ["It may change data", false]];
 
 const NAME_MAX = 80;

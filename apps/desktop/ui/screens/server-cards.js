@@ -73,21 +73,17 @@ function serverCard(item) {
 }
 
 function questionCard({ question }) {
-    const say = (reads) => act(
-        () => askWorkspace("mcp_review", { answer: { ...question, reads } }).finally(reloadServers), null, "Saved.");
-    const answers = TOOL_ANSWERS.map(([text, reads]) => button(text, say(reads), { style: "small" }));
-    return card({
-        tile: iconTile("info"),
-        title: question.tool,
-        lines: [mutedLine(toolQuestion(question)), el("div", { class: "inline" }, answers)],
-    });
+    const send = (reads) => askWorkspace("mcp_review", { answer: { ...question, reads } }).finally(reloadServers);
+    const answers = TOOL_ANSWERS.map(([text, reads]) => button(text, act(() => send(reads)), { style: "small" }));
+    const lines = [mutedLine(toolQuestion(question)), el("div", { class: "inline" }, answers)];
+    return card({ tile: iconTile("info"), title: question.tool, lines });
 }
 
 export function drawServerCards(grid) {
     const describe = (server) =>
         ({ key: server.url, server, row: serverRows().get(server.url), connecting: isConnecting(server.url) });
     const items = knownServers().map(describe);
-    const questions = toolQuestions().map((question) => ({ key: JSON.stringify(question), question }));
+    const questions = toolQuestions.map((question) => ({ key: JSON.stringify(question), question }));
     items.sort((one, other) => isInUse(other.row) - isInUse(one.row));
     draw(grid, [...questions, ...items], (item) => (item.question ? questionCard(item) : serverCard(item)));
 }

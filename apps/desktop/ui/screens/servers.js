@@ -14,16 +14,15 @@ const statesTracked = new Set();
 
 let byAddress = new Map();
 let areKnown = false;
-let questions = [];
+
+// The tools of which the person must say whether they only read.
+export let toolQuestions = [];
 
 // Whether the connections were told, so that a server without one is really not connected.
 export const areServersKnown = () => areKnown;
 
 // Gives a Map from each server's address to its `connectionRow`.
 export const serverRows = () => byAddress;
-
-// The tools of which the person must say whether they only read.
-export const toolQuestions = () => questions;
 
 const isFeatured = (url) => FEATURED.some((server) => server.url === url);
 
@@ -61,7 +60,7 @@ export function loadServers() {
     return answers.newest(asking, (answer) => {
         if (!answer) return announce("servers");
         areKnown = true;
-        questions = listOf(answer?.questions);
+        toolQuestions = listOf(answer?.questions);
         const connections = listOf(answer?.connections).map(inLocalTime);
         connections.forEach(trackOnce);
         const rowOf = (connection) => ({ ...connectionRow(connection), connector: connection.id });
@@ -76,5 +75,5 @@ export const reloadServers = () => Promise.all([loadServers(), loadConnectors()]
 listen("leave", () => {
     byAddress = new Map();
     areKnown = false;
-    questions = [];
+    toolQuestions = [];
 });

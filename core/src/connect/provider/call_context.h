@@ -34,7 +34,7 @@ struct WriteContext {
 // What the calls of a remote tool may do.
 struct McpToolUse {
     std::optional<bool> reads;  // and changes nothing, so that it may be called at all; absent where a person tells
-    bool repeats_safely;
+    bool repeats_safely;        // as the server declares: a second call does no more than the first
     std::string fingerprint;
 };
 

@@ -57,10 +57,13 @@ class SessionTurn {
         Json tools = session().list_tools();
         slot_.has_more_tools = session().has_more_tools();
         auto& known = slot_.tools.emplace();
-        for (JsonView tool : tools)
+        for (JsonView tool : tools) {
+            const auto hints = tool["annotations"];
+            const bool repeats_safely = hints.flag("readOnlyHint") || hints.flag("idempotentHint");
             if (auto name = tool.maybe_text("name"))
-                known.emplace(std::move(*name), McpToolUse{mcp_tool_reads(tool), mcp_tool_repeats_safely(tool),
-                                                           mcp_tool_fingerprint(tool)});
+                known.emplace(std::move(*name),
+                              McpToolUse{mcp_tool_reads(tool), repeats_safely, mcp_tool_fingerprint(tool)});
+        }
         return tools;
     }
 
@@ -83,9 +86,10 @@ class SessionTurn {
         if (answer) return *answer;
         update_mcp_state(context_.store, context_.snapshot,
                          [&](McpState& state) { state.save_answer(tool, fingerprint, nullptr); });
-        throw Error(fmt::format("the server does not say whether its tool '{}' only reads. Once it is connected, a "
-                                "person does, in the Tavro window (Connectors) or the console (Company servers)",
-                                first_chars(tool, kLongestToolName)));
+        throw Error(
+            fmt::format("the server does not say whether its tool '{}' only reads. Once it is connected, a "
+                        "person does, in the Tavro window (Connectors) or the console (Company servers)",
+                        first_chars(tool, kLongestToolName)));
     }
 
     void use(std::string token) {

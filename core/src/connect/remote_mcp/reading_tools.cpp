@@ -29,11 +29,6 @@ std::optional<bool> mcp_tool_reads(JsonView tool) {
     return std::ranges::count(kReadingVerbs, verb) > 0 ? std::optional(true) : std::nullopt;
 }
 
-bool mcp_tool_repeats_safely(JsonView tool) {
-    const auto hints = tool["annotations"];
-    return hints.flag("readOnlyHint") || hints.flag("idempotentHint");
-}
-
 std::string writing_tool_refusal(std::string_view name) {
     return fmt::format(
         "tool '{}' is not read-only: it may change data at the server, so no reading code can call it, and there is no "

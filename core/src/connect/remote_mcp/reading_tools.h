@@ -13,9 +13,6 @@ namespace tavro {
 // tell (McpState::tool_reads).
 std::optional<bool> mcp_tool_reads(JsonView tool);
 
-// Whether the server declares that a second call of the tool does no more than the first. A name tells nothing of that.
-bool mcp_tool_repeats_safely(JsonView tool);
-
 // The refusal of a tool that does not only read.
 std::string writing_tool_refusal(std::string_view name);
 

@@ -25,8 +25,10 @@ constexpr const char* kCancelled = "The sign-in was cancelled. Nothing was conne
 // Ends a sign-in with the sentence and the status of its page.
 class NotConnected : public Error {
   public:
-    NotConnected(int status, const std::string& sentence, std::string reason = "")
-        : Error(sentence), status_(status), reason_(std::move(reason)) {}
+    NotConnected(int status, const std::string& sentence, std::string reason = "",
+                 std::optional<GrantRefusal> refusal = std::nullopt)
+        : Error(sentence), refusal(refusal), status_(status), reason_(std::move(reason)) {}
+    const std::optional<GrantRefusal> refusal;  // given where the provider's answer is one
 
     SignInEnd end() const {
         auto page = oauth_result_response({.title = "Not connected", .message = what()});
@@ -39,17 +41,12 @@ class NotConnected : public Error {
     std::string reason_;
 };
 
-// The reason is the provider's own. There is no refusal where its answer could not be read.
-class ProviderRefused : public NotConnected {
-  public:
-    ProviderRefused(int status, const std::string& reason, std::optional<GrantRefusal> refusal = std::nullopt)
-        : NotConnected(
-              status,
-              fmt::format("The provider refused the sign-in{}. Nothing was connected.", bracketed_reason(reason)),
-              reason),
-          refusal(refusal) {}
-    const std::optional<GrantRefusal> refusal;
-};
+// The reason is the provider's own.
+NotConnected provider_refused(int status, const std::string& reason, std::optional<GrantRefusal> refusal = {}) {
+    const auto sentence =
+        fmt::format("The provider refused the sign-in{}. Nothing was connected.", bracketed_reason(reason));
+    return {status, sentence, reason, refusal};
+}
 
 std::optional<std::string> parameter(const net::FormFields& query, std::string_view name) {
     const auto found = std::ranges::find(query, name, &net::FormFields::value_type::first);
@@ -70,7 +67,7 @@ std::string checked_code(const McpOAuthState& pending, const net::FormFields& qu
         throw NotConnected(400, "This sign-in took too long. Go back to Tavro and start again.");
     if (const auto error = parameter(query, "error")) {
         if (error->empty() || *error == "access_denied") throw NotConnected(200, kCancelled);
-        throw ProviderRefused(403, parameter(query, "error_description").value_or(*error), grant_refusal(*error));
+        throw provider_refused(403, parameter(query, "error_description").value_or(*error), grant_refusal(*error));
     }
     const auto issuer = parameter(query, "iss");
     if (issuer && net::without_trailing_slashes(*issuer) != net::without_trailing_slashes(pending.grant.issuer))
@@ -96,11 +93,11 @@ TokenAnswer exchange_code(const SignInServices& services, McpOAuthState& pending
         grant.client_method = client.method;
         return read_token_answer(json);
     } catch (const NoTokenAnswer&) {
-        throw ProviderRefused(502, "");
+        throw provider_refused(502, "");
     } catch (const GrantRefused& refused) {
-        throw ProviderRefused(403, refused.what(), refused.refusal);
+        throw provider_refused(403, refused.what(), refused.refusal);
     } catch (const Error& error) {
-        throw ProviderRefused(403, error.what());
+        throw provider_refused(403, error.what());
     }
 }
 
@@ -138,16 +135,14 @@ SignInEnd connect(const SignInServices& services, GatewayLink* link, McpOAuthSta
     const auto message =
         fmt::format("Tavro is now connected to {}{}.", host, sign_in_end_text(lasting_sign_in(tokens)));
     return {oauth_result_response({host, true, "You're connected", message, true}), "ok", ""};
-} catch (const ProviderRefused& refused) {
-    if (!refused.refusal) return refused.end();
+} catch (const NotConnected& failure) {
+    if (!failure.refusal) return failure.end();
     // Providers have codes of their own for refusing lasting access, and for a client's document that they cannot read.
-    if (contains(pending.scopes, kOfflineAccess) && refused.refusal == GrantRefusal::passing)
+    if (contains(pending.scopes, kOfflineAccess) && failure.refusal == GrantRefusal::passing)
         if (auto next = ask_without_lasting_access(services, link, pending)) return std::move(*next);
     const bool by_document = pending.grant.client_id == services.addresses.client_metadata;
     forget_unknown_client(services.store, pending.grant.issuer,
-                          by_document ? GrantRefusal::unknown_client : *refused.refusal);
-    return refused.end();
-} catch (const NotConnected& failure) {
+                          by_document ? GrantRefusal::unknown_client : *failure.refusal);
     return failure.end();
 }
 

@@ -54,12 +54,9 @@ function connectionItem(space, connection) {
 }
 
 function questionItem(space, question) {
-    const say = async (reads) => {
-        await space.api.post("/mcp/review", { answer: { ...question, reads } });
-        await space.redraw();
-    };
+    const answer = (reads) => space.api.post("/mcp/review", { answer: { ...question, reads } }).then(space.redraw);
     return item([strong(question.tool), muted(toolQuestion(question))],
-        TOOL_ANSWERS.map(([label, reads]) => button(label, () => say(reads))));
+        TOOL_ANSWERS.map(([label, reads]) => button(label, () => answer(reads))));
 }
 
 const notLoaded = () => failureNote("The list could not be loaded.");
@@ -68,7 +65,7 @@ async function connectionsPart(space) {
     const { connections, questions } = await space.api.get("/mcp/connections").catch(() => ({}));
     if (!connections) return part("Connections", notLoaded());
     const asked = questions.map((question) => questionItem(space, question));
-    const items = [...asked, ...connections.map((entry) => connectionItem(space, entry))];
+    const items = asked.concat(connections.map((entry) => connectionItem(space, entry)));
     return items.length > 0 && part("Connections", items);
 }
 

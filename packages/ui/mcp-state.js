@@ -13,7 +13,7 @@ export const MENU_LABEL = {
     connect: "Connect here",
 };
 
-export const toolQuestion = ({ connector }) =>
+export const questionOf = ({ connector }) =>
     `A stream of ${connector} wants to call this tool, and its server does not say whether it only reads.`;
 export const TOOL_ANSWERS = [["It only reads", true], ["It may change data", false]];
 

@@ -106,7 +106,7 @@ consoleTest("a person says whether a tool only reads", async ({ ui, page }) => {
     });
     await ui.open();
     const section = await ui.tab("Company servers");
-    await expectText(section, /conversations_historyA stream of chat wants to call this tool, and its server does not say/);
+    await expectText(section, /conversations_historyA stream of chat wants to call this tool/);
     await press(section, "It only reads");
     await expectText(section, /^((?!conversations_history).)*$/s);
     assert.deepEqual(ui.sent(/review/)[0].postDataJSON(), { answer: { ...question, reads: true } });

@@ -2,10 +2,10 @@
 
 import { act, askWorkspace, dotted, el, track } from "../frame.js";
 import { listOf } from "../lists.js";
-import { displayName, MENU_LABEL, TOOL_ANSWERS, toolQuestion } from "../mcp-state.js";
+import { displayName, MENU_LABEL, questionOf, TOOL_ANSWERS } from "../mcp-state.js";
 import { agreed } from "../visible.js";
 import { button } from "../widgets/buttons.js";
-import { card, iconTile, logoTile, mutedLine, optionsButton, roundButton, stateLine, waitingButton } from "../widgets/cards.js";
+import { card, logoTile, mutedLine, optionsButton, roundButton, stateLine, waitingButton } from "../widgets/cards.js";
 import { draw } from "../widgets/draw.js";
 import { connectServer, isConnecting } from "./connect-banner.js";
 import { isInUse, knownServers, reloadServers, serverRows, toolQuestions } from "./servers.js";
@@ -75,8 +75,8 @@ function serverCard(item) {
 function questionCard({ question }) {
     const send = (reads) => askWorkspace("mcp_review", { answer: { ...question, reads } }).finally(reloadServers);
     const answers = TOOL_ANSWERS.map(([text, reads]) => button(text, act(() => send(reads)), { style: "small" }));
-    const lines = [mutedLine(toolQuestion(question)), el("div", { class: "inline" }, answers)];
-    return card({ tile: iconTile("info"), title: question.tool, lines });
+    const lines = [stateLine(questionOf(question), "warn"), answers.flatMap((answer) => [answer, " "])];
+    return card({ tile: logoTile(question.connector), title: question.tool, lines });
 }
 
 export function drawServerCards(grid) {

@@ -1,7 +1,7 @@
 // Remote MCP servers: the connected ones, and the catalogue.
 
 import { el } from "@tavro/ui/dom.js";
-import { BANNER_NONE_CHECKED, displayName, staleLine, tagFor, TOOL_ANSWERS, toolQuestion } from "@tavro/ui/mcp-state.js";
+import { BANNER_NONE_CHECKED, displayName, questionOf, staleLine, tagFor, TOOL_ANSWERS } from "@tavro/ui/mcp-state.js";
 import { Failure } from "@tavro/ui/server.js";
 import { dotted } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
@@ -55,7 +55,7 @@ function connectionItem(space, connection) {
 
 function questionItem(space, question) {
     const answer = (reads) => space.api.post("/mcp/review", { answer: { ...question, reads } }).then(space.redraw);
-    return item([strong(question.tool), muted(toolQuestion(question))],
+    return item([strong(question.tool), muted(questionOf(question))],
         TOOL_ANSWERS.map(([label, reads]) => button(label, () => answer(reads))));
 }
 

@@ -80,12 +80,13 @@ class SessionTurn {
     }
 
   private:
-    bool person_lets_call(const std::string& tool, const std::string& fingerprint) {
-        const auto& [connector, connection] = std::tie(context_.snapshot.connector.name, context_.snapshot.connection);
-        const auto answer = McpState(*store_reader(context_.store), connector, connection).answer(tool, fingerprint);
+    // Asks them where they have not answered yet.
+    bool person_lets_call(const std::string& tool, const std::string& print) {
+        const auto& key = context_.net_key;
+        const auto answer = McpState(*store_reader(context_.store), key.connector, key.connection).answer(tool, print);
         if (answer) return *answer;
         update_mcp_state(context_.store, context_.snapshot,
-                         [&](McpState& state) { state.save_answer(tool, fingerprint, nullptr); });
+                         [&](McpState& state) { state.save_answer(tool, print, nullptr); });
         throw Error(
             fmt::format("the server does not say whether its tool '{}' only reads. Once it is connected, a "
                         "person does, in the Tavro window (Connectors) or the console (Company servers)",

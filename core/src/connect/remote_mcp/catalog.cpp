@@ -163,18 +163,16 @@ void note_mcp_catalog_error(db::Connection& db, std::string_view word) {
 
 // False when the service gave no new copy.
 bool fetch_and_store(net::HttpClient& http, const std::string& service, Store& store, const CatalogMeta& stored,
-                     const std::stop_token& cancel) {
-    try {
-        const auto copy = fetch_catalog(http, service, stored, cancel);
-        with_writer(store, "system",
-                    [&](db::Connection& db) { copy ? replace_mcp_catalog(db, *copy) : note_mcp_catalog_fetched(db); });
-        return true;
-    } catch (const FetchFailure& failure) {
-        // What a stop of this server cuts tells nothing of the service.
-        if (!cancel.stop_requested())
-            with_writer(store, "system", [&](db::Connection& db) { note_mcp_catalog_error(db, failure.what()); });
-        return false;
-    }
+                     const std::stop_token& cancel) try {
+    const auto copy = fetch_catalog(http, service, stored, cancel);
+    with_writer(store, "system",
+                [&](db::Connection& db) { copy ? replace_mcp_catalog(db, *copy) : note_mcp_catalog_fetched(db); });
+    return true;
+} catch (const FetchFailure& failure) {
+    // What a stop of this server cuts tells nothing of the service.
+    if (!cancel.stop_requested())
+        with_writer(store, "system", [&](db::Connection& db) { note_mcp_catalog_error(db, failure.what()); });
+    return false;
 }
 
 bool is_due(const CatalogMeta& meta, std::chrono::seconds period) {

@@ -162,14 +162,12 @@ std::string reason_of(const net::ClientError& error, std::string_view address) {
 
 }  // namespace
 
-Discovery discover_provider(const AuthClient& client, const std::string& address, const std::string& refused_call) {
-    try {
-        return judge_first_answer(client, address, refused_call);
-    } catch (const net::ClientError& error) {
-        return {{"unreachable"}, "the request failed: " + reason_of(error, address)};
-    } catch (const Error& error) {
-        return {{"error"}, error.what()};
-    }
+Discovery discover_provider(const AuthClient& client, const std::string& address, const std::string& refused_call) try {
+    return judge_first_answer(client, address, refused_call);
+} catch (const net::ClientError& error) {
+    return {{"unreachable"}, "the request failed: " + reason_of(error, address)};
+} catch (const Error& error) {
+    return {{"error"}, error.what()};
 }
 
 bool offers_sign_in(const ProviderMeta& meta) {

@@ -619,6 +619,19 @@ UPDATE _tavro_matviews SET versions=(SELECT json_group_object(key, iif(type='int
 WHERE versions IS NOT NULL)sql");
 }
 
+// Earlier releases guessed by its name whether a remote tool only reads, unless its server said so. What they let the
+// code of a stored stream call counts as a person's answer, until the server changes the tool (remote_mcp/state.cpp).
+void keep_tools_of_streams(db::Connection& db) {
+    db.batch(R"sql(
+INSERT OR IGNORE INTO _tavro_connector_state(connector, stream, connection, value, saved_at)
+SELECT connector, '__mcp_reads ' || t.key, connection, json_object(t.value, json('true')), datetime('now')
+FROM _tavro_connector_state s JOIN _tavro_connector_state r USING(connector, connection)
+JOIN _tavro_connectors c ON c.name=connector JOIN json_each(s.value) t JOIN json_each(r.value) o ON o.key=t.key
+WHERE s.stream='__mcp_tools' AND r.stream='__mcp_reading' AND o.value
+    AND c.spec GLOB '*["''`]' || t.key || '[\''`]*';
+DELETE FROM _tavro_connector_state WHERE stream='__mcp_reading')sql");
+}
+
 // Earlier releases took these for no value in every file, and asked nobody.
 void keep_texts_for_no_value(db::Connection& db) {
     db.batch(R"sql(
@@ -688,6 +701,7 @@ constexpr Step kSteps[] = {
     {44, nullptr, find_what_was_computed_from,
      "only who sees everything reads the persisted views that were not refreshed since"},
     {45, nullptr, keep_row_numbers, "copies number the rows of some imported tables anew"},
+    {46, nullptr, keep_tools_of_streams, "a person is asked again whether some remote tools only read"},
     {47, keep_texts_for_no_value},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));

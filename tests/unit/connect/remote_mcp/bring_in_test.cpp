@@ -202,8 +202,9 @@ TEST_F(McpBringIn, ARefusalGivesTheServersOwnReason) {
     EXPECT_EQ(failing({{"isError", true}, {"content", {text_part("The database is closed:\n ask Bob")}}}),
               "the tool answered an error: The database is closed: ask Bob");
     EXPECT_THAT(failing({{"content", {text_part("Nothing here.")}}}), HasSubstr("or an empty one (Nothing here.)"));
-    remote.tools = json(R"([{"name":"list_items","inputSchema":{"required":["team","limit","year"],)"
-                        R"("properties":{"limit":{"default":50}}}},{"name":"drop_items"}])");
+    remote.tools =
+        json(R"([{"name":"list_items","inputSchema":{"required":["team","limit","year"],)"
+             R"("properties":{"limit":{"default":50}}}},{"name":"drop_items","annotations":{"readOnlyHint":false}}])");
     EXPECT_EQ(bring_in(),
               "this tool answers only when it is given: team, year: ask your agent to write a stream for it");
     EXPECT_THAT(bare_text(bring_in({{"tool", "drop_items"}})), HasSubstr("is not read-only"));
@@ -617,7 +618,7 @@ TEST_F(McpBringIn, DifferentToolsHaveDifferentStreamsAndKeepThem) {
     const std::string stem = "list_customers_of_the_whole_company";
     const std::vector<std::string> tools = {stem + "_north", stem + "_south", "list-items", "list_items",
                                             "Заказы",        "all_active",    "all"};
-    for (const auto& tool : tools) remote.tools.push_back({{"name", tool}});
+    for (const auto& tool : tools) remote.tools.push_back({{"name", tool}, {"annotations", {{"readOnlyHint", true}}}});
     for (int round = 0; round < 2; ++round) {
         std::string tables;
         for (const auto& tool : tools) tables += bare_text(bring_in({{"tool", tool}}).at("table")) + " ";

@@ -93,16 +93,9 @@ RateLimitHeaders rate_limit_headers(const net::Headers& headers) {
             .retry_after_s = retry_after(headers)};
 }
 
-std::map<std::string, std::int64_t> other_numbers(const net::Headers& headers) {
-    std::map<std::string, std::int64_t> numbers;
-    for (const auto& [header, value] : headers) {
-        const auto name = ascii_lower(header);
-        const auto is_one_of = [&](const auto& names) { return std::ranges::count(names, name) > 0; };
-        if (is_one_of(kLimitNames) || is_one_of(kRemainingNames) || is_one_of(kResetNames) || name == "content-length")
-            continue;
-        if (const auto number = parse_integer(trim(value))) numbers.emplace(name, *number);
-    }
-    return numbers;
+bool tells_of_limits(std::string_view header) {
+    const auto is_among = [&](const auto& names) { return std::ranges::count(names, ascii_lower(header)) > 0; };
+    return is_among(kLimitNames) || is_among(kRemainingNames) || is_among(kResetNames);
 }
 
 milliseconds net_backoff_ms(milliseconds first, int try_index, std::optional<std::uint64_t> retry_after_s) {

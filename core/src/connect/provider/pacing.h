@@ -27,9 +27,7 @@ struct RateLimitHeaders {
 
 RateLimitHeaders rate_limit_headers(const net::Headers& headers);
 
-// The whole numbers among the other headers, by their names in lower case. One may tell how long the list is of which
-// the answer gives a part.
-std::map<std::string, std::int64_t> other_numbers(const net::Headers& headers);
+bool tells_of_limits(std::string_view header);
 
 // The counters of one connection since the server started, with the last values that its provider announced.
 struct HostNetStats {

@@ -39,9 +39,8 @@ class Reading {
     // Whether all that the list had has come: in one answer, or as many records as a number beside them says. Of those,
     // one may have joined in the moment in which another left and hid a third.
     bool is_whole();
-    // The numbers that have told how many records came in several pages. Of a single page, that may be the length which
-    // the service gives its pages.
-    std::vector<std::string> totals();
+    // The numbers that count the records, as in KnownRecords, after those that were `known` before.
+    Numbers totals(Numbers known);
     // Whether a list can have hidden a record that has not changed since. One that is read on from its last record, or
     // by the service's own cursor, hides at most what is changing just now, and a later cursor finds that.
     bool may_have_skipped();

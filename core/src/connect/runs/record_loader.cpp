@@ -70,7 +70,7 @@ KnownRecords RecordLoader::known_records() {
     finish();
     auto known = target_.before.records;
     known.refused = tally_.refused;
-    if (auto totals = target_.reading.totals(); !totals.empty()) known.totals = std::move(totals);
+    if (target_.before.begins_anew()) known.totals = target_.reading.totals(std::move(known.totals));
     if (kept_values_) known.absent_fields = kept_values_->absent_fields();
     if (!known.fields && target_.before.begins_anew()) known.fields.emplace();
     for (std::size_t i = 0; known.fields && i < target_.mapping.columns.size(); ++i) {

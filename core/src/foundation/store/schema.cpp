@@ -381,7 +381,7 @@ constexpr Column kColumns[] = {
     {"_tavro_metric_points", "versions", "TEXT", 44},
     // The texts that stand for no value in the files of the table's recipe or stream, as a JSON array.
     {"_tavro_tables", "no_value", "TEXT", 47},
-    {"_tavro_stream_reads", "totals", "TEXT NOT NULL DEFAULT '[]'", 48},  // as KnownRecords has them
+    {"_tavro_stream_reads", "totals", "TEXT NOT NULL DEFAULT '{}'", 48},  // as KnownRecords has them
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {

@@ -213,18 +213,17 @@ class Run {
             result_.status = RunStatus::partial;
     }
 
-    // A number that has counted the list tells how long it is. A dry run shows any, since an agent reads its
-    // answer. Code that got as many records as it asked for may want only the newest ones, so there any number keeps
-    // the others from being marked as deleted.
+    // A number that has counted the list tells how long it is. A dry run shows any, since an agent reads its answer.
+    // Code that got as many records as it asked for may want only the newest ones, so there any number keeps the others
+    // from being marked as deleted.
     std::optional<Reading::OpenEnd> stopped_early() {
         const auto& script = result_.script;
         if (!begins_anew_ || !script.complete || script.more_records) return std::nullopt;
         auto end = reading_->open_end();
         if (!end || end->is_enough || request_.dry_run) return end;
-        std::erase_if(end->greater, [&](const auto& each) {
-            const auto known = before_.records.totals.find(each.first);
-            return known == before_.records.totals.end() || known->second > 0;
-        });
+        const auto& totals = before_.records.totals;
+        std::erase_if(end->greater,
+                      [&](const auto& each) { return !totals.contains(each.first) || totals.at(each.first) > 0; });
         return end->greater.empty() ? std::nullopt : end;
     }
 

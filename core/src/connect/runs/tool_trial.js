@@ -1,6 +1,6 @@
 // Tries out how a remote tool gives its records, and hands over the constants for its stream. The stream's own code
 // stands above, with its constants as variables, so that a trial reads as a run will. No name decides anything, but for
-// those of the usual cursor.
+// those of the usual cursor and key.
 
 const MOST_CALLS = 60, MOST_PAGES = 4, MOST_COMPARED = 100;
 
@@ -9,8 +9,7 @@ let host, properties, whole, calls = 0;
 
 run = ctx => {
   const given = JSON.parse(ctx.params), stored = storedConstants(given.code), query = stored.QUERY ?? {};
-  properties = { cursor: { type: 'any' }, ...given.properties };
-  [host, $TOOL, PATH] = [ctx, given.tool, []];
+  [host, $TOOL, properties, PATH] = [ctx, given.tool, given.properties, []];
   const answer = ctx.mcp.call($TOOL, query);
   answers.set(JSON.stringify(query), answer);
   if (answer.isError) return { refusal: `the tool answered an error: ${textOf(answer)}` };
@@ -64,7 +63,7 @@ function settlePages(query) {
   const free = Object.keys(properties).filter(name => !(name in query));
   const parts = free.filter(takesNumbers).flatMap(argument => partBy(argument, query));
   const { NEXT, BESIDE, isHarmless } = findWay([...parts.map(({ args }) => args), query]) ?? doWithoutWay(query, parts);
-  const known = ['cursor', NEXT.argument, ...parts.filter(isHarmless).map(({ argument }) => argument)];
+  const known = [NEXT?.argument, ...parts.filter(isHarmless).map(({ argument }) => argument)];
   return { NEXT, BESIDE, END: null, LIMIT: free.filter(argument => !known.includes(argument)).join(', ') || null };
 }
 
@@ -79,9 +78,9 @@ function findWay(starts) {
   for (const args of starts) {
     const way = waysOn(args).find(next => leadsOn(next, args));
     if (way) {
-      // What stands beside pages that lead to the end tells nothing else.
-      const pages = [...tryOut(way, args).pages, ...tryOut(way, starts.at(-1)).pages].filter(isObject);
-      const names = pages.flatMap(page => Object.keys(besideOf(page)));
+      // What stands beside these records tells of no others. Behind them may stand an error.
+      const pages = [args, starts.at(-1)].flatMap(start => tryOut(way, start).pages);
+      const names = pages.filter(page => lengthOf(page) > 0).flatMap(page => Object.keys(besideOf(page)));
       return { NEXT: way, BESIDE: Object.fromEntries(names.map(name => [name, null])),
                isHarmless: part => leadsOn(way, part.args) };
     }
@@ -89,16 +88,18 @@ function findWay(starts) {
   return null;
 }
 
+const lengthOf = page => valueAt(page, PATH ?? [])?.length;
+
 function leadsOn(next, args) {
   const first = tryOut(null, args), found = tryOut(next, args), last = found.pages.at(-1);
   // Behind a single page stands an empty one, if pages have numbers. A record's id may also be that of a filter, unless
   // it leads to records that are known to follow.
   const isMore = next.counts ? found.count > 0 : found.count > first.count;
-  const isKnown = next.at?.includes(-1) ? first.count < whole.count : true;
+  const isKnown = !next.at?.includes(-1) || first.count < whole.count;
   // A filter that the answer repeats may bring others too, but not all, or some again.
   const isAll = found.pages.length > MOST_PAGES || found.count >= whole.count;
   // The run doubts an error behind the last numbered page, and a cursor that leads from an empty page to another.
-  const isOver = found.isClean || (last === null ? next.counts : valueAt(last, PATH ?? [])?.length === 0);
+  const isOver = found.isClean || (last === null ? next.counts : lengthOf(last) === 0);
   const isFirst = () => !next.counts || isSame(first, tryOut(null, { ...args, [next.argument]: next.first }));
   return isMore && isKnown && isAll && isOver && isInOrder(found) && isFirst();
 }
@@ -108,17 +109,19 @@ const isSame = (one, other) => JSON.stringify(one.texts) === JSON.stringify(othe
 const isInOrder = ({ texts }) => new Set(texts).size === texts.length &&
   texts.every((text, i) => i >= whole.texts.length || text === whole.texts[i]);
 
-// Without a way on, only their number explains itself, and a flag that is another one beside a part of the list.
+// Without a way on, only their number explains itself, and a flag that is another one beside a part of the list. The
+// usual cursor may show later.
 function doWithoutWay(query, parts) {
-  const [page] = whole.pages, usual = page && 'next_cursor' in page ? 'next_cursor' : 'nextCursor';
-  const beside = Object.entries(besideOf(page)), numbers = beside.filter(([, value]) => value === whole.count);
-  const explained = Object.fromEntries([[usual, null], ...numbers.map(([name]) => [name, THEIR_NUMBER])]);
-  const flags = { ...explained, ...Object.fromEntries(beside.filter(([, value]) => typeof value === 'boolean')) };
+  const [page] = whole.pages, beside = Object.entries(besideOf(page)), { count } = whole;
+  const usual = ['next_cursor', 'nextCursor'].find(name => page?.[name] === null) ?? 'nextCursor';
+  const NEXT = page?.[usual] ? null : { argument: 'cursor', at: [usual], type: 'any' };
+  const numbers = beside.filter(([, value]) => value === count).map(([name]) => [name, THEIR_NUMBER]);
+  const explained = Object.fromEntries([...numbers, ...(NEXT ? [[usual, null]] : [])]);
+  const flags = { ...Object.fromEntries(beside.filter(([, value]) => typeof value === 'boolean')), ...explained };
   const isTold = ({ argument, args }) => !tryOut(null, args, { BESIDE: flags }).isClean &&
-    [whole.count, whole.count + 1].map(most => tryOut(null, { ...query, [argument]: most }, { BESIDE: flags }))
-      .every(found => found.isClean && found.count === whole.count);
-  return { NEXT: { argument: 'cursor', at: [usual], type: 'any' }, BESIDE: parts.some(isTold) ? flags : explained,
-           isHarmless: isTold };
+    [count, count + 1].map(most => tryOut(null, { ...query, [argument]: most }, { BESIDE: flags }))
+      .every(found => found.isClean && found.count === count);
+  return { NEXT, BESIDE: parts.some(isTold) ? flags : explained, isHarmless: isTold };
 }
 
 // What may lead to the next page: a number, a value of the answer, or the last record's id. Where several do, because
@@ -129,13 +132,15 @@ function waysOn(args) {
   const valuesOf = kind => valuesBeside(page).filter(([, value]) => value && typeof value === kind).map(([at]) => at);
   const places = [...valuesOf('string'), [...(PATH ?? []), -1, id], ...valuesOf('number')].map(at => ({ at }));
   const numbers = ['pages', 'records'].flatMap(counts => [{ counts, first: 0 }, { counts, first: 1 }]);
-  return Object.keys(properties).filter(argument => !(argument in args)).flatMap(argument =>
-    [...(takesNumbers(argument) ? numbers : []), ...places].map(way => ({ argument, ...way, type: kindOf(argument) })));
+  // Some servers take the usual cursor without declaring it.
+  const free = Object.keys({ cursor: null, ...properties }).filter(argument => !(argument in args));
+  return [...numbers, ...places].flatMap(way => free.filter(argument => !way.counts || takesNumbers(argument))
+    .map(argument => ({ argument, ...way, type: kindOf(argument) })));
 }
 
 // "number", "string" or another kind; undefined where any value may do.
 function kindOf(argument) {
-  const { type, anyOf = [], default: usual } = properties[argument];
+  const { type, anyOf = [], default: usual } = properties[argument] ?? { type: 'any' };
   const [kind] = [type, ...anyOf.map(option => option.type)].flat().filter(name => name && name !== 'null');
   return (kind ?? (usual == null ? undefined : typeof usual))?.replace('integer', 'number');
 }
@@ -168,6 +173,6 @@ function answerTo(args) {
   calls++;
   let answer = null;
   try { answer = host.mcp.call($TOOL, args); } catch { /* it takes no such arguments */ }
-  if (!answer || !(valueAt(contentOf(answer), PATH ?? [])?.length > MOST_COMPARED)) answers.set(key, answer);
+  if (!answer || !(lengthOf(contentOf(answer)) > MOST_COMPARED)) answers.set(key, answer);
   return answer;
 }

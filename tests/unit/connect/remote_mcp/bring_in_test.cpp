@@ -197,6 +197,8 @@ TEST_F(McpBringIn, ARefusalGivesTheServersOwnReason) {
     EXPECT_EQ(failing({{"isError", true}, {"content", {text_part("The database is closed:\n ask Bob")}}}),
               "the tool answered an error: The database is closed: ask Bob");
     EXPECT_THAT(failing({{"content", {text_part("Nothing here.")}}}), HasSubstr("or an empty one (Nothing here.)"));
+    EXPECT_THAT(failing(structured({{"columns", {"id", "name"}}, {"rows", {{1, "a"}, {2, "b"}}}})),
+                HasSubstr("no simple fields (text, number, true/false) to bring in: ask your agent"));
     remote.tools = json(R"([{"name":"list_items","inputSchema":{"required":["team","limit","year"],)"
                         R"("properties":{"limit":{"default":50}}}},{"name":"drop_items"}])");
     EXPECT_EQ(bring_in(),

@@ -15,12 +15,15 @@ const BESIDE = $BESIDE;
 // What the tool says behind the last page, where it gives no empty one. Anything else there may be an error.
 const END = $END;
 // Arguments by which the tool may leave out records, such as a limit or a filter. A run then marks no row as deleted.
-// Make it null where you know that the tool gives them all.
+// Make it null where you know that the tool gives them all, however many there are.
 const LIMIT = $LIMIT;
 
 function run(ctx) {
   const came = { pages: 0, records: 0 }, doubt = reason => ctx.moreRecords(`${reason} in the stream's code`);
-  if (LIMIT) doubt(`the tool may leave out records by ${LIMIT}. If you know that it gives all, write null for LIMIT`);
+  if (LIMIT) {
+    doubt(`the tool may leave out records by ${LIMIT}. If it gives them all, however many there are, write null for ` +
+      'LIMIT');
+  }
   for (let args = QUERY, before; args;) {
     const answer = ctx.mcp.call($TOOL, args), value = answer.isError ? null : contentOf(answer);
     if (answer.isError && !(came.pages > 0 && NEXT.counts)) {

@@ -91,20 +91,24 @@ function findWay(starts) {
 const lengthOf = page => valueAt(page, PATH ?? [])?.length;
 
 function leadsOn(next, args) {
-  const first = tryOut(null, args), found = tryOut(next, args), last = found.pages.at(-1);
-  // Behind a single page stands an empty one, if pages have numbers. A record's id may also be that of a filter, unless
-  // it leads to records that are known to follow.
-  const isMore = next.counts ? found.count > 0 : found.count > first.count;
-  const isKnown = !next.at?.includes(-1) || first.count < whole.count;
+  const found = tryOut(next, args), last = found.pages.at(-1);
   // A filter that the answer repeats may bring others too, but not all, or some again.
   const isAll = found.pages.length > MOST_PAGES || found.count >= whole.count;
   // The run doubts an error behind the last numbered page, and a cursor that leads from an empty page to another.
   const isOver = found.isClean || (last === null ? next.counts : lengthOf(last) === 0);
-  const isFirst = () => !next.counts || isSame(first, tryOut(null, { ...args, [next.argument]: next.first }));
-  return isMore && isKnown && isAll && isOver && isInOrder(found) && isFirst();
+  return found.count > tryOut(null, args).count && isAll && isOver && isInOrder(found) && isNoFilter(next, args, found);
 }
 
-const isSame = (one, other) => JSON.stringify(one.texts) === JSON.stringify(other.texts);
+// The number of a floor or the id of a parent brings other records, too. But pages have one size and a first number,
+// and what leads behind the first record leads to the second.
+function isNoFilter({ argument, counts, first, at = [], type }, args, { pages }) {
+  const recordAt = value => tryOut(null, { ...args, [argument]: typed(value, type) }).texts[0];
+  const isFull = page => lengthOf(page) === lengthOf(pages[0]);
+  if (counts === 'pages') return recordAt(first) === whole.texts[0] && pages.slice(1, -2).every(isFull);
+  if (!counts && !at.includes(-1)) return true;
+  const behind = counts ? first + 1 : valueAt(pages[0], at.map(name => (name === -1 ? 0 : name)));
+  return recordAt(behind) === whole.texts[1];
+}
 
 const isInOrder = ({ texts }) => new Set(texts).size === texts.length &&
   texts.every((text, i) => i >= whole.texts.length || text === whole.texts[i]);
@@ -140,9 +144,9 @@ function waysOn(args) {
 
 // "number", "string" or another kind; undefined where any value may do.
 function kindOf(argument) {
-  const { type, anyOf = [], default: usual } = properties[argument] ?? { type: 'any' };
-  const [kind] = [type, ...anyOf.map(option => option.type)].flat().filter(name => name && name !== 'null');
-  return (kind ?? (usual == null ? undefined : typeof usual))?.replace('integer', 'number');
+  const { type, anyOf = [] } = properties[argument] ?? { type: 'any' };
+  const kinds = [type, ...anyOf.map(option => option.type)].flat();
+  return kinds.find(kind => kind && kind !== 'null')?.replace('integer', 'number');
 }
 
 const takesNumbers = argument => ['number', undefined].includes(kindOf(argument));

@@ -56,9 +56,13 @@ class SessionTurn {
         Json tools = session().list_tools();
         slot_.has_more_tools = session().has_more_tools();
         auto& known = slot_.tools.emplace();
-        for (JsonView tool : tools)
+        for (JsonView tool : tools) {
+            const auto hints = tool["annotations"];
+            const bool repeats_safely = hints.flag("readOnlyHint") || hints.flag("idempotentHint");
             if (auto name = tool.maybe_text("name"))
-                known.emplace(std::move(*name), McpToolUse{mcp_tool_reads(tool), mcp_tool_repeats_safely(tool)});
+                known.emplace(std::move(*name),
+                              McpToolUse{mcp_tool_reads(tool), repeats_safely, mcp_tool_fingerprint(tool)});
+        }
         return tools;
     }
 
@@ -69,11 +73,25 @@ class SessionTurn {
             throw Error(fmt::format("the server has no tool '{}'{}: `connector_mcp_tools` lists them",
                                     first_chars(name, kLongestToolName),
                                     slot_.has_more_tools ? " among the first of its long list" : ""));
-        if (!tool->second.reads) throw Error(writing_tool_refusal(name));
-        return session().call_tool(name, std::move(arguments), tool->second.repeats_safely);
+        const auto& [reads, repeats_safely, fingerprint] = tool->second;
+        if (!(reads ? *reads : person_lets_call(tool->first, fingerprint))) throw Error(writing_tool_refusal(name));
+        return session().call_tool(name, std::move(arguments), repeats_safely);
     }
 
   private:
+    // Asks them where they have not answered yet.
+    bool person_lets_call(const std::string& tool, const std::string& print) {
+        const auto& key = context_.net_key;
+        const auto answer = McpState(*store_reader(context_.store), key.connector, key.connection).answer(tool, print);
+        if (answer) return *answer;
+        update_mcp_state(context_.store, context_.snapshot,
+                         [&](McpState& state) { state.save_answer(tool, print, nullptr); });
+        throw Error(
+            fmt::format("the server does not say whether its tool '{}' only reads. Once it is connected, a "
+                        "person does, in the Tavro window (Connectors) or the console (Company servers)",
+                        first_chars(tool, kLongestToolName)));
+    }
+
     void use(std::string token) {
         token_ = std::move(token);
         if (slot_.session) slot_.session->sign_in_with(credentials());

@@ -39,7 +39,7 @@ Json reading_tool(ProviderCallContext& context, const std::string& name) {
     const auto tool =
         std::find_if(tools.begin(), tools.end(), [&](JsonView listed) { return listed.maybe_text("name") == name; });
     if (tool == tools.end()) throw Error("the server has no such tool");
-    if (!mcp_tool_reads(*tool)) throw Error(writing_tool_refusal(name));
+    if (mcp_tool_reads(*tool) == false) throw Error(writing_tool_refusal(name));
     const auto schema = JsonView(*tool)["inputSchema"];
     auto needed = schema.texts("required");
     std::erase_if(needed, [&](const auto& name) { return schema["properties"].json(name).contains("default"); });

@@ -199,8 +199,9 @@ TEST_F(McpBringIn, ARefusalGivesTheServersOwnReason) {
     EXPECT_THAT(failing({{"content", {text_part("Nothing here.")}}}), HasSubstr("or an empty one (Nothing here.)"));
     EXPECT_THAT(failing(structured({{"columns", {"id", "name"}}, {"rows", {{1, "a"}, {2, "b"}}}})),
                 HasSubstr("no simple fields (text, number, true/false) to bring in: ask your agent"));
-    remote.tools = json(R"([{"name":"list_items","inputSchema":{"required":["team","limit","year"],)"
-                        R"("properties":{"limit":{"default":50}}}},{"name":"drop_items"}])");
+    remote.tools =
+        json(R"([{"name":"list_items","inputSchema":{"required":["team","limit","year"],)"
+             R"("properties":{"limit":{"default":50}}}},{"name":"drop_items","annotations":{"readOnlyHint":false}}])");
     EXPECT_EQ(bring_in(),
               "this tool answers only when it is given: team, year: ask your agent to write a stream for it");
     EXPECT_THAT(bare_text(bring_in({{"tool", "drop_items"}})), HasSubstr("is not read-only"));
@@ -604,7 +605,7 @@ TEST_F(McpBringIn, DifferentToolsHaveDifferentStreamsAndKeepThem) {
     const std::string stem = "list_customers_of_the_whole_company";
     const std::vector<std::string> tools = {stem + "_north", stem + "_south", "list-items", "list_items",
                                             "Заказы",        "all_active",    "all"};
-    for (const auto& tool : tools) remote.tools.push_back({{"name", tool}});
+    for (const auto& tool : tools) remote.tools.push_back({{"name", tool}, {"annotations", {{"readOnlyHint", true}}}});
     for (int round = 0; round < 2; ++round) {
         std::string tables;
         for (const auto& tool : tools) tables += bare_text(bring_in({{"tool", tool}}).at("table")) + " ";

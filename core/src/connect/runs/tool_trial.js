@@ -64,7 +64,14 @@ function settlePages(query) {
   const parts = free.filter(takesNumbers).flatMap(argument => partBy(argument, query));
   const { NEXT, BESIDE, isHarmless } = findWay([...parts.map(({ args }) => args), query]) ?? doWithoutWay(query, parts);
   const known = [NEXT?.argument, ...parts.filter(isHarmless).map(({ argument }) => argument)];
-  return { NEXT, BESIDE, END: null, LIMIT: free.filter(argument => !known.includes(argument)).join(', ') || null };
+  const unsure = free.filter(argument => !known.includes(argument) && !isChoice(argument));
+  return { NEXT, BESIDE, END: null, LIMIT: unsure.join(', ') || null };
+}
+
+// A flag, or one of a few given values, says what the list is about. Any other argument may be what cuts it.
+function isChoice(argument) {
+  const { enum: values, anyOf = [] } = properties[argument];
+  return kindOf(argument) === 'boolean' || !!(values ?? anyOf.find(option => option.enum));
 }
 
 // A part of the list shows the way on where a usual page has all records, and what else tells of the others.

@@ -237,7 +237,9 @@ const ListingTool kTools[] = {
          return structured({{"total", records.size()}, {"isLast", !found.more}, {"values", found.records}});
      },
      R"(LIMIT = null)"},
-    {"links to pages", R"({"page":{"type":"integer"},"per_page":{"type":"integer"}})",
+    {"links to pages, a flag and a choice",
+     R"({"page":{"type":"integer"},"per_page":{"type":"integer"},"archived":{"type":"boolean"},)"
+     R"("state":{"anyOf":[{"type":"string","enum":["open","closed"]},{"type":"null"}]}})",
      [](const Json& records, JsonView arguments) {
          const auto number = arguments.count("page", 1), size = arguments.count("per_page", 100);
          const auto found = slice(records, (number - 1) * size, size);

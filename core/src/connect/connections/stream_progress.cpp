@@ -108,7 +108,8 @@ void note_reading(db::Connection& db, const StreamKey& key, const ReadIdentity& 
         "INSERT INTO _tavro_stream_reads(connector,stream,connection,source,account,form,earlier_source,earlier_form,"
         "fields,totals) VALUES(?,?,?,?,nullif(?,''),?,?,?,?,?) ON CONFLICT DO UPDATE SET source=excluded.source, "
         "account=coalesce(excluded.account,account), form=excluded.form, earlier_source=excluded.earlier_source, "
-        "earlier_form=excluded.earlier_form, fields=excluded.fields, totals=excluded.totals, last_whole=0, absent_fields='[]', refused='{}'",
+        "earlier_form=excluded.earlier_form, fields=excluded.fields, totals=excluded.totals, last_whole=0, "
+        "absent_fields='[]', refused='{}'",
         key.connector, key.stream, key.connection, now.source.place, now.source.account, now.form,
         progress.earlier_source, progress.earlier_form, fields_text(progress.records),
         json_text(progress.records.totals));

@@ -45,8 +45,6 @@ struct Later {
     // Runs on the pool, once, and gives no later one.
     std::function<Response()> answer;
 };
-// For whoever waits for the answer where they are.
-inline Response whole(Response response) { return response.later ? response.later->answer() : std::move(response); }
 
 // The port that a person wrote. Refuses what is none; 0 is one that is free.
 int port_number(const std::string& text);

@@ -44,20 +44,12 @@ struct Request {
     std::string body;
     // Raised when the peer closes the connection while the handler runs.
     std::stop_token abandoned;
-    // The server numbers its connections from 1.
-    std::uint64_t connection = 0;
 };
 
 struct Response {
-    // With this status the server sends no head: the body goes out as it is, and the connection ends.
-    static constexpr int kNoHead = 0;
-
     int status = 200;
     Headers headers;
     std::string body;
-    // For a body that is not held in memory as a whole. After `body` the server sends what this gives, until it gives
-    // nothing. It runs on the pool and may wait; when it throws, the connection is cut.
-    std::function<std::optional<std::string>()> next_piece;
     // Set by `accept_websocket`: the connection goes on as a WebSocket.
     std::shared_ptr<const Upgrade> upgrade;
     // Takes the place of this whole response (`net/server.h`).

@@ -53,8 +53,8 @@ int port_number(const std::string& text);
 // head over its limit or with more than 128 headers 431, a malformed message 400, each with the end of the connection;
 // a handler's exception is answered 500 and a pool that takes no more work 503, both with an empty body. HEAD reaches
 // the planner as sent; the answer's body is then counted but not sent. "Expect: 100-continue" and chunked bodies work.
-// HTTP/1.0 is answered without chunks, and then the connection ends. Content-Length and Connection are the server's
-// own: a handler's are left out. For WebSockets see `accept_websocket`.
+// After an answer to HTTP/1.0 the connection ends. Content-Length and Connection are the server's own: a handler's are
+// left out. For WebSockets see `accept_websocket`.
 //
 // Dropped without an answer: a peer that is silent for `idle_timeout`, takes longer than that for one head, or sends a
 // body or reads an answer slower than 500 bytes a second.

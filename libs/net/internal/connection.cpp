@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "net/internal/messages.h"
-#include "net/internal/websocket_session.h"
+#include "net/internal/upgrade.h"
 #include "net/internal/wire.h"
 
 namespace tavro::net {
@@ -23,10 +23,8 @@ using Interrupted = std::optional<Interruption>;
 // One request, from its first byte to its answer.
 class Exchange {
   public:
-    Exchange(Wire& wire, std::uint64_t connection, Service& service)
-        : wire_(wire), service_(service), parser_(service.options.head_limit), head_share_(service.large_heads) {
-        request_.connection = connection;
-    }
+    Exchange(Wire& wire, Service& service)
+        : wire_(wire), service_(service), parser_(service.options.head_limit), head_share_(service.large_heads) {}
 
     // Absent when nobody waits for an answer.
     asio::awaitable<std::optional<Response>> answer() {
@@ -194,35 +192,34 @@ class Exchange {
 
 class Connection {
   public:
-    Connection(Socket socket, std::uint64_t number, Service& service)
-        : wire_(std::move(socket), service.loop), number_(number), service_(service) {}
+    Connection(Socket socket, Service& service) : wire_(std::move(socket), service.loop), service_(service) {}
 
     asio::awaitable<void> serve() {
         auto next = Next::request;
         while (next == Next::request) next = co_await exchange();
         if (next == Next::linger) co_await wire_.linger();
-        if (next == Next::websocket) {
+        if (next == Next::upgrade) {
             const std::string first_bytes(wire_.unread());
-            auto websocket = serve_websocket(wire_.release(), first_bytes, *std::exchange(upgrade_, {}), service_.loop);
-            co_await std::move(websocket);
+            auto upgraded = std::exchange(upgrade_, {})->carry(wire_.release(), first_bytes, service_.loop);
+            co_await std::move(upgraded);
         }
     }
 
   private:
-    enum class Next { request, linger, close, websocket };
+    enum class Next { request, linger, close, upgrade };
 
     asio::awaitable<Next> exchange() {
         if (wire_.unread().empty()) {
             const auto arrival = co_await wire_.read_when_idle(Clock::now() + service_.options.idle_timeout);
             if (arrival != Wire::Arrival::bytes) co_return Next::close;
         }
-        Exchange exchange(wire_, number_, service_);
+        Exchange exchange(wire_, service_);
         auto response = co_await exchange.answer();
         if (!response) co_return Next::close;
         auto& request = exchange.parser();
         if (response->upgrade && request.done() && !request.is_http_1_0()) {
             upgrade_ = std::move(response->upgrade);
-            co_return Next::websocket;
+            co_return Next::upgrade;
         }
         if (response->upgrade)
             response = plain_text(426, "WebSocket request couldn't be upgraded since no upgrade state was present");
@@ -239,48 +236,23 @@ class Connection {
         }
         wire_.begin_answer();
         Pace pace(service_.options.idle_timeout);
-        const bool in_pieces = framing.with_body && response.next_piece;
-        const std::string_view body = framing.with_body && !in_pieces ? response.body : std::string_view();
-        bool sent = co_await wire_.write(*head, body, pace);
-        if (sent && in_pieces) sent = co_await send_pieces(response, framing.chunked);
+        const std::string_view body = framing.with_body ? response.body : std::string_view();
+        const bool sent = co_await wire_.write(*head, body, pace);
         if (!sent) co_return Next::close;
         if (!framing.closes) co_return Next::request;
         const bool peer_is_done = request.done() && !request.fault() && wire_.unread().empty();
         co_return peer_is_done ? Next::close : Next::linger;
     }
 
-    // False when the peer is gone or the source of the pieces failed.
-    asio::awaitable<bool> send_pieces(Response& response, bool chunked) {
-        std::optional<std::string> piece = std::move(response.body);
-        bool fetched = false;
-        const std::function<void()> fetch = [&] {
-            auto next = guarded(response.next_piece);
-            fetched = next.has_value();
-            if (fetched) piece = std::move(*next);
-        };
-        while (true) {
-            const bool last = !piece;
-            auto bytes = std::move(piece).value_or("");
-            if (chunked && (last || !bytes.empty())) bytes = chunk(bytes);
-            // The time that the source takes is not the peer's, so each piece has a pace of its own.
-            Pace pace(service_.options.idle_timeout);
-            const bool sent = co_await wire_.write(bytes, "", pace);
-            if (!sent || last) co_return sent;
-            const bool ran = co_await service_.loop.on_pool(fetch);
-            if (!ran || !fetched) co_return false;
-        }
-    }
-
     Wire wire_;
-    const std::uint64_t number_;
     Service& service_;
     std::shared_ptr<const Upgrade> upgrade_;
 };
 
 }  // namespace
 
-asio::awaitable<void> serve_connection(Socket socket, std::uint64_t number, Service& service) {
-    Connection connection(std::move(socket), number, service);
+asio::awaitable<void> serve_connection(Socket socket, Service& service) {
+    Connection connection(std::move(socket), service);
     co_await connection.serve();
 }
 

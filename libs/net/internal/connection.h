@@ -15,6 +15,6 @@ struct Service {
 };
 
 // Answers one request after the other until the connection ends. Runs on the socket's strand.
-asio::awaitable<void> serve_connection(Socket socket, std::uint64_t number, Service& service);
+asio::awaitable<void> serve_connection(Socket socket, Service& service);
 
 }  // namespace tavro::net

@@ -69,16 +69,6 @@ class ServerTest : public testing::Test {
             EXPECT_LT(request.body.size(), 400'000U);
             return text_answer(kept_ + request.body);
         }
-        if (request.path == "/pieces") {
-            auto response = text_answer("first");
-            response.next_piece = [given = 0u, fails = request.query == "fails"]() mutable {
-                const std::optional<std::string> pieces[] = {"", "second piece", std::nullopt};
-                if (fails && given == 2) throw Error("broken");
-                return pieces[given++];
-            };
-            return response;
-        }
-        if (request.path == "/endless") return {.next_piece = [] { return std::string(1000, 'x'); }};
         if (request.path == "/fails") throw Error("broken");
         if (request.path == "/split") {
             Response response = text_answer("HTTP/1.1 200 OK");
@@ -152,7 +142,6 @@ const std::string kTooLarge =
     "connection: close\r\n\r\nFailed to buffer the request body: length limit exceeded";
 const std::string kBad = "HTTP/1.1 400 Bad Request\r\ncontent-length: 0\r\nconnection: close\r\n\r\n";
 const std::string kFailed = "HTTP/1.1 500 Internal Server Error\r\ncontent-length: 0\r\n";
-const std::string kChunked = "HTTP/1.1 200 OK\r\ntransfer-encoding: chunked\r\n\r\n";
 const std::string kUnknown = "HTTP/1.1 401 Unauthorized\r\ncontent-length: 0\r\nconnection: close\r\n\r\n";
 const std::string kHeadTooLarge =
     "HTTP/1.1 431 Request Header Fields Too Large\r\ncontent-length: 0\r\nconnection: close\r\n\r\n";
@@ -175,10 +164,6 @@ TEST_F(ServerTest, AnswersRawRequests) {
         {"GET /a HTTP/1.0\r\n\r\n", "HTTP/1.1 200 OK\r\ncontent-length: 8\r\nconnection: close\r\n\r\nGET /a  "},
         {"GET /a HTTP/1.0\r\nConnection: keep-alive\r\n\r\n",
          "HTTP/1.1 200 OK\r\ncontent-length: 8\r\nconnection: close\r\n\r\nGET /a  "},
-        {"GET /pieces HTTP/1.1\r\n\r\nHEAD /pieces HTTP/1.1\r\n\r\n",
-         kChunked + "5\r\nfirst\r\nc\r\nsecond piece\r\n0\r\n\r\n" + kChunked},
-        {"GET /pieces?fails HTTP/1.1\r\n\r\n", kChunked + "5\r\nfirst\r\nc\r\nsecond piece\r\n"},
-        {"GET /pieces HTTP/1.0\r\n\r\n", "HTTP/1.1 200 OK\r\nconnection: close\r\n\r\nfirstsecond piece"},
         {"PUT /checked?known HTTP/1.1\r\nContent-Length: 1\r\n\r\nx",
          "HTTP/1.1 200 OK\r\ncontent-length: 20\r\n\r\nPUT /checked known x"},
         // A body that was not read is never taken for the next request, and is not invited either.
@@ -364,14 +349,12 @@ TEST_F(ServerTest, StopWaitsForARequestStillBeingSentButNotForEver) {
     EXPECT_EQ(stopped.wait_for(15s), std::future_status::ready);
 }
 
-TEST_F(ServerTest, StopEndsAnAnswerWithoutEnd) {
-    RawSocket reading(server_.port());
-    reading.send("GET /endless HTTP/1.1\r\n\r\n");
-    expect(reading, kChunked);
-    auto stopped = std::async(std::launch::async, [&] { server_.stop(); });
-    while (!reading.receive(65536).empty()) {
-    }
-    stopped.get();
+TEST_F(ServerTest, StopEndsAnAnswerThatNobodyReads) {
+    RawSocket peer(server_.port());
+    peer.send("GET /large HTTP/1.1\r\n\r\n");
+    peer.receive_head();
+    server_.stop();
+    EXPECT_LT(peer.receive_all().size(), kLarge);
 }
 
 TEST_F(ServerTest, AnswersThatNoThreadTakesTheRequest) {

@@ -10,7 +10,7 @@
 #include <string_view>
 
 #include "base/blocking_pool.h"
-#include "net/byte_budget.h"
+#include "base/memory_shares.h"
 #include "net/http.h"
 
 namespace tavro::net {
@@ -33,9 +33,9 @@ struct Plan {
     // When set, no more than some hundred kilobytes of the body are held in memory. This gets what came before, piece
     // by piece and on the pool, and `Request::body` is the rest. When it throws, no more of the body is received.
     std::function<void(std::string_view piece)> keep;
-    // When set, the body counts against this budget from its first byte until it is answered.
-    ByteBudget* budget = nullptr;
-    // Answers in place of `handle` when the budget is used up, or `keep` has failed. Without it: 503.
+    // When set, the body counts towards these from its first byte until it is answered.
+    MemoryShares* memory = nullptr;
+    // Answers in place of `handle` when these are used up, or `keep` has failed. Without it: 503.
     std::function<Response(const Request& head, const std::string& reason)> body_not_kept;
 };
 

@@ -12,7 +12,7 @@ namespace {
 constexpr std::size_t kUsualHead = 8 * 1024;
 // What is held in memory of a body that is kept elsewhere.
 constexpr std::size_t kMostHeld = 256 * 1024;
-constexpr const char* kNoBudget = "too many requests are being received";
+constexpr const char* kNoMemory = "too many requests are being received";
 
 // Ends a request before its handler. Without an answer, the peer is gone or silent and nobody waits for one.
 struct Interruption {
@@ -23,8 +23,7 @@ using Interrupted = std::optional<Interruption>;
 // One request, from its first byte to its answer.
 class Exchange {
   public:
-    Exchange(Wire& wire, Service& service)
-        : wire_(wire), service_(service), parser_(service.options.head_limit), head_share_(service.large_heads) {}
+    Exchange(Wire& wire, Service& service) : wire_(wire), service_(service), parser_(service.options.head_limit) {}
 
     // Absent when nobody waits for an answer.
     asio::awaitable<std::optional<Response>> answer() {
@@ -50,7 +49,7 @@ class Exchange {
             wire_.consume(parser_.take(wire_.unread()));
             if (parser_.fault()) co_return refusal(*parser_.fault());
             const auto size = parser_.head_bytes() + (parser_.has_head() ? 0 : wire_.unread().size());
-            if (size > kUsualHead && !head_share_.grow_to(size - kUsualHead))
+            if (size > kUsualHead && !holds(head_share_, service_.large_heads, size - kUsualHead))
                 co_return refusal(RequestParser::Fault::head_too_large);
             if (parser_.has_head()) co_return std::nullopt;
             const auto arrival = co_await wire_.read(deadline);
@@ -76,8 +75,6 @@ class Exchange {
     }
 
     asio::awaitable<Interrupted> receive_body() {
-        if (plan_.budget && parser_.announced_length() > plan_.budget->left()) co_return co_await not_kept(kNoBudget);
-        if (plan_.budget) body_share_.emplace(*plan_.budget);
         Pace pace(service_.options.idle_timeout);
         if (waits_for_invitation()) {
             const bool invited = co_await wire_.write("HTTP/1.1 100 Continue\r\n\r\n", "", pace);
@@ -89,7 +86,7 @@ class Exchange {
             pace.moved(used);
             if (parser_.fault()) co_return refusal(*parser_.fault());
             const auto held = request_.body.size() + (parser_.done() ? 0 : wire_.unread().size());
-            if (body_share_ && !body_share_->grow_to(held)) co_return co_await not_kept(kNoBudget);
+            if (plan_.memory && !holds(body_share_, *plan_.memory, held)) co_return co_await not_kept(kNoMemory);
             if (parser_.done()) co_return std::nullopt;
             if (plan_.keep && request_.body.size() >= kMostHeld) {
                 const auto failure = co_await keep_piece();
@@ -98,6 +95,12 @@ class Exchange {
             const auto arrival = co_await wire_.read(pace.deadline());
             if (arrival != Wire::Arrival::bytes) co_return broken_off(arrival);
         }
+    }
+
+    // Peers that nobody knows yet are one owner.
+    static bool holds(std::optional<HeldShare>& share, MemoryShares& memory, std::size_t bytes) {
+        if (!share) share.emplace(memory, "");
+        return share->resize(static_cast<std::int64_t>(bytes));
     }
 
     bool waits_for_invitation() const {
@@ -185,8 +188,7 @@ class Exchange {
     RequestParser parser_;
     Request& request_ = parser_.request();
     Plan plan_;
-    ByteBudget::Share head_share_;
-    std::optional<ByteBudget::Share> body_share_;
+    std::optional<HeldShare> head_share_, body_share_;
     bool has_kept_ = false;
 };
 

@@ -150,12 +150,7 @@ Request& RequestParser::request() { return impl_->request; }
 
 void RequestParser::limit_body(std::size_t bytes) {
     impl_->body_bytes_left = bytes;
-    if (announced_length() > bytes) impl_->fault = Fault::body_too_large;
-}
-
-std::optional<std::uint64_t> RequestParser::announced_length() const {
-    const auto length = impl_->content_length();
-    return length ? std::optional(*length) : std::nullopt;
+    if (impl_->content_length() > std::uint64_t{bytes}) impl_->fault = Fault::body_too_large;
 }
 
 bool RequestParser::is_http_1_0() const { return impl_->is_http_1_0; }

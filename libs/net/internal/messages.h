@@ -34,7 +34,6 @@ class RequestParser {
     void limit_body(std::size_t bytes);
 
     // What the head says.
-    std::optional<std::uint64_t> announced_length() const;
     bool is_http_1_0() const;
     bool keep_alive() const;
 

@@ -41,8 +41,8 @@ class ServerTest : public testing::Test {
         plan.in_place = head.path == "/in-place";
         plan.body_limit = head.path == "/no-body" ? 0 : head.path == "/upload" ? 8 * 1024 * 1024 : 10;
         if (head.path == "/checked") plan.refuse = refuse_strangers;
-        if (head.path == "/budget") {
-            plan.budget = &budget_;
+        if (head.path == "/shared") {
+            plan.memory = &memory_;
             plan.body_not_kept = [](const Request&, const std::string&) { return text_answer("no room"); };
         }
         if (head.path == "/kept") {
@@ -105,7 +105,7 @@ class ServerTest : public testing::Test {
 
     test::TempFolder folder_;
     std::string kept_;
-    ByteBudget budget_{8};
+    MemoryShares memory_{11};  // 8 bytes for one owner
     std::promise<void> started_;
     std::promise<void> release_;
     std::promise<bool> abandoned_;
@@ -244,18 +244,19 @@ TEST_F(ServerTest, HoldsLittleOfABodyThatIsKeptElsewhere) {
     EXPECT_TRUE(test::eventually([&] { return files() == 0; }));
 }
 
-TEST_F(ServerTest, BodiesShareTheirBudget) {
-    const auto put = [](const std::string& rest) { return "PUT /budget HTTP/1.1\r\n" + rest; };
+TEST_F(ServerTest, BodiesShareTheirMemory) {
+    const auto put = [](const std::string& rest) { return "PUT /shared HTTP/1.1\r\n" + rest; };
+    const auto has_left = [&](int bytes) { return HeldShare(memory_, "").resize(bytes); };
     RawSocket holding(server_.port());
     holding.send(put("Content-Length: 6\r\n\r\n12345"));
-    ASSERT_TRUE(test::eventually([&] { return budget_.left() == 3; }));
+    ASSERT_TRUE(test::eventually([&] { return !has_left(4); }));
 
     EXPECT_TRUE(exchange(put("Content-Length: 3\r\n\r\nabc")).ends_with(" abc"));
-    EXPECT_TRUE(exchange(put("Content-Length: 4\r\n\r\n")).ends_with("no room"));
+    EXPECT_TRUE(exchange(put("Content-Length: 5\r\n\r\nabcd")).ends_with("no room"));
     EXPECT_TRUE(exchange(put("Transfer-Encoding: chunked\r\n\r\n4\r\nabcd\r\n")).ends_with("no room"));
     EXPECT_TRUE(exchange(put("Transfer-Encoding: chunked\r\n\r\n1;a-long-line")).ends_with("no room"));
     holding.finish();
-    EXPECT_TRUE(test::eventually([&] { return budget_.left() == 8; }));
+    EXPECT_TRUE(test::eventually([&] { return has_left(8); }));
 }
 
 TEST(Server, CallersBeyondItsLimitWaitForAConnectionToEnd) {

@@ -75,6 +75,8 @@ class Exchange {
     }
 
     asio::awaitable<Interrupted> receive_body() {
+        if (plan_.memory && !holds(body_share_, *plan_.memory, parser_.announced_length()))
+            co_return co_await not_kept(kNoMemory);
         Pace pace(service_.options.idle_timeout);
         if (waits_for_invitation()) {
             const bool invited = co_await wire_.write("HTTP/1.1 100 Continue\r\n\r\n", "", pace);

@@ -150,8 +150,10 @@ Request& RequestParser::request() { return impl_->request; }
 
 void RequestParser::limit_body(std::size_t bytes) {
     impl_->body_bytes_left = bytes;
-    if (impl_->content_length() > std::uint64_t{bytes}) impl_->fault = Fault::body_too_large;
+    if (announced_length() > bytes) impl_->fault = Fault::body_too_large;
 }
+
+std::uint64_t RequestParser::announced_length() const { return impl_->content_length().value_or(0); }
 
 bool RequestParser::is_http_1_0() const { return impl_->is_http_1_0; }
 

@@ -34,6 +34,7 @@ class RequestParser {
     void limit_body(std::size_t bytes);
 
     // What the head says.
+    std::uint64_t announced_length() const;  // 0 when it tells none
     bool is_http_1_0() const;
     bool keep_alive() const;
 

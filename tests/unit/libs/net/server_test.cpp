@@ -252,7 +252,7 @@ TEST_F(ServerTest, BodiesShareTheirMemory) {
     ASSERT_TRUE(test::eventually([&] { return !has_left(4); }));
 
     EXPECT_TRUE(exchange(put("Content-Length: 3\r\n\r\nabc")).ends_with(" abc"));
-    EXPECT_TRUE(exchange(put("Content-Length: 5\r\n\r\nabcd")).ends_with("no room"));
+    EXPECT_TRUE(exchange(put("Content-Length: 4\r\n\r\n")).ends_with("no room"));
     EXPECT_TRUE(exchange(put("Transfer-Encoding: chunked\r\n\r\n4\r\nabcd\r\n")).ends_with("no room"));
     EXPECT_TRUE(exchange(put("Transfer-Encoding: chunked\r\n\r\n1;a-long-line")).ends_with("no room"));
     holding.finish();

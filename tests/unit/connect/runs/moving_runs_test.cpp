@@ -230,7 +230,7 @@ TEST_F(MovingRuns, AreNotOkWhereAListOutgrowsItsOnlyPage) {
         return Reply::json({{"total", items.size()}, {"most", 5}, {"items", newest}});
     });
     prepare("ctx.emit(ctx.http.get('/items', {limit: 200}).json.items)");
-    const std::pair<int, const char*> lengths[] = {{5, "ok"}, {4, "ok"}, {5, "ok"}, {7, "partial"}, {3, "ok"}};
+    const std::pair<int, const char*> lengths[] = {{5, "ok"}, {5, "ok"}, {4, "ok"}, {7, "partial"}, {3, "ok"}};
     for (const auto& [length, status] : lengths) {
         items.clear();
         fill(length);

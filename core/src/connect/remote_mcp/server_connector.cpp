@@ -10,6 +10,7 @@
 #include "connectors/definition_changes.h"
 #include "definitions/addresses.h"
 #include "definitions/placeholder_stream.h"
+#include "definitions/whole_sight.h"
 #include "remote_mcp/state.h"
 #include "store/registry.h"
 
@@ -195,12 +196,16 @@ Json mcp_connectors_overview(const Caller& caller) {
     auto db = store_reader(caller.store);
     const db::Transaction one_moment(*db);
     auto listed = all_connectors(*db);
+    Json questions = Json::array();
+    for (const auto& connector : listed)
+        if (caller.person.manages() && sees_connector_whole(caller.sight(), connector))
+            for (auto& question : mcp_tool_questions(*db, connector.name)) questions.push_back(std::move(question));
     std::erase_if(listed, [&](const Connector& connector) {
         return !signs_in_from_window(connector.spec) && !is_kept(*db, connector);
     });
     Json entries = Json::array();
     for (const auto& connector : listed) entries.push_back(overview_entry(*db, connector));
-    return {{"connections", std::move(entries)}, {"questions", mcp_open_questions(*db)}};
+    return {{"connections", std::move(entries)}, {"questions", std::move(questions)}};
 }
 
 }  // namespace tavro

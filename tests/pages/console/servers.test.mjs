@@ -97,17 +97,20 @@ consoleTest("changed tools are reviewed", async ({ ui, page, provider }) => {
 }, { expectedErrors: [refusal(400)] });
 
 consoleTest("a person says whether a tool only reads", async ({ ui, page }) => {
-    const question = { connector: "chat", connection: "default", tool: "conversations_history", fingerprint: "f1" };
-    const questions = [question];
+    const question = { connector: "chat", connection: "emea", tool: "conversations_history", fingerprint: "f1" };
+    const questions = [{ ...question, reads: null }];
     await scriptConnections(page, [], questions);
     await page.route("**/mcp/review", (call) => {
-        questions.pop();
+        questions[0] = call.request().postDataJSON().answer;
         return call.fulfill(serverAnswer({ answered: true }));
     });
     await ui.open();
     const section = await ui.tab("Company servers");
-    await expectText(section, /conversations_historyA stream of chat wants to call this tool/);
+    await expectText(section, /conversations_historychat · emea/);
     await press(section, "It only reads");
-    await expectText(section, /^((?!conversations_history).)*$/s);
-    assert.deepEqual(ui.sent(/review/)[0].postDataJSON(), { answer: { ...question, reads: true } });
+    await section.getByText("Only read (1)").click();
+    await press(section, "It may change data");
+    await expectText(section, /May change data \(1\)/);
+    assert.deepEqual(ui.sent(/review/).map((request) => request.postDataJSON()),
+        [{ answer: { ...question, reads: true } }, { answer: { ...question, reads: false } }]);
 });

@@ -48,8 +48,8 @@ class McpState {
     // False for a tool of the snapshot that may change something at the server; absent for one that nobody looked at.
     std::optional<bool> tool_reads(std::string_view tool) const;
 
-    // Where a server leaves open whether a tool only reads, a person is asked: {tool, server, fingerprint, description}.
-    // The answer holds as long as this server describes the tool so.
+    // Where a server leaves open whether a tool only reads, a person is asked: {tool, server, fingerprint,
+    // description}. The answer holds as long as this server describes the tool so.
     std::optional<bool> answer_to(const Json& question) const;
     void ask(Json question);
     // Takes the question with the answer in `reads`, and refuses one that was not asked, or has changed since.

@@ -118,8 +118,9 @@ test("a kept sign-in connects without the browser, unless the person asks to sig
 test("the person says whether a tool only reads", () => {
     const question = { connector: "chat", connection: "default", tool: "conversations_history", reads: null };
     const mcp_review = (_, host) => (host.replies.mcp_connections = { connections: [], questions: [] });
-    const replies = { mcp_connections: { connections: [], questions: [question] }, mcp_review };
-    return onConnectors(replies, async (page, host) => {
+    return onConnectors({ mcp_review }, async (page, host) => {
+        host.replies.mcp_connections = { connections: [], questions: [question] };
+        await page.evaluate(() => dispatchEvent(new Event("focus")));  // back from the conversation with the agent
         await sees(page, "Do these tools only read?");
         await press(page, "It may change data");
         await page.getByText("conversations_history").waitFor({ state: "detached" });

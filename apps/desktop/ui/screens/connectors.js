@@ -179,5 +179,5 @@ listen("retry", load);
 listen("servers", drawServers);
 listen("connectors", drawConnectors);
 listen("leave", () => byId("cx-grid").replaceChildren());
-// An agent may have made a connector while the person was in another window.
-window.addEventListener("focus", () => isShown("connectors") && loadConnectors());
+// An agent may have made a connector, or called a tool, while the person was in another window.
+window.addEventListener("focus", load);

@@ -191,21 +191,27 @@ void save_mcp_token(LiveConnectors& live, Store& store, std::string_view address
                           kDefaultConnection, {{"token", token}});
 }
 
+Json mcp_questions_for(const Caller& caller) {
+    Json questions = Json::array();
+    if (!caller.person.manages()) return questions;
+    auto db = store_reader(caller.store);
+    for (const auto& connector : all_connectors(*db))
+        if (sees_connector_whole(caller.sight(), connector))
+            for (auto& question : mcp_tool_questions(*db, connector.name)) questions.push_back(std::move(question));
+    return questions;
+}
+
 Json mcp_connectors_overview(const Caller& caller) {
     require_right(caller.person, "read");
     auto db = store_reader(caller.store);
     const db::Transaction one_moment(*db);
     auto listed = all_connectors(*db);
-    Json questions = Json::array();
-    for (const auto& connector : listed)
-        if (caller.person.manages() && sees_connector_whole(caller.sight(), connector))
-            for (auto& question : mcp_tool_questions(*db, connector.name)) questions.push_back(std::move(question));
     std::erase_if(listed, [&](const Connector& connector) {
         return !signs_in_from_window(connector.spec) && !is_kept(*db, connector);
     });
     Json entries = Json::array();
     for (const auto& connector : listed) entries.push_back(overview_entry(*db, connector));
-    return {{"connections", std::move(entries)}, {"questions", std::move(questions)}};
+    return {{"connections", std::move(entries)}, {"questions", mcp_questions_for(caller)}};
 }
 
 }  // namespace tavro

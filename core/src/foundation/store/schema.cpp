@@ -635,10 +635,10 @@ calls AS (
     WHERE length(code) - length(replace(code, 'mcp.call(', ''))=9),
 tools(connector, connection, server, tool) AS (
     SELECT connector, connection, server, substr(call, 2, instr(substr(call, 2), substr(call, 1, 1)) - 1) FROM calls
-    WHERE substr(call, 1, 1) IN ('"', '''', '`')
+    WHERE substr(call, 1, 1) IN ('"', '''')
     UNION SELECT connector, connection, c.spec ->> '$.mcp_url', t.key
     FROM _tavro_connector_state r JOIN _tavro_connectors c ON c.name=connector JOIN json_each(r.value) t
-    WHERE r.stream='__mcp_reading' AND t.value AND c.spec GLOB '*["''`]' || t.key || '[\''`]*')
+    WHERE r.stream='__mcp_reading' AND t.value AND json_valid(c.spec) AND c.spec GLOB '*["'']' || t.key || '[\'']*')
 INSERT OR IGNORE INTO _tavro_connector_state(connector, stream, connection, value, saved_at)
 SELECT connector, '__mcp_reads ' || tool, coalesce(connection, 'default'),
     json_object('tool', tool, 'server', server, 'reads', json('true')), datetime('now')

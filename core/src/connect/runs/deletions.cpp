@@ -4,6 +4,7 @@
 #include <re2/re2.h>
 
 #include <algorithm>
+#include <span>
 
 #include "base/text.h"
 #include "base/time.h"
@@ -15,16 +16,18 @@ namespace {
 
 using namespace std::chrono;
 
-constexpr std::string_view kYesWords[] = {"1", "yes", "y", "true", "t"};
+constexpr std::string_view kYesWords[] = {"1", "yes", "true"}, kNoWords[] = {"", "0", "no", "null", "false"};
+
+// Its first letter stands for a word too.
+bool is_one_of(std::string_view text, std::span<const std::string_view> words) {
+    return std::ranges::any_of(
+        words, [&](std::string_view word) { return text == word || (text.size() == 1 && word.starts_with(text)); });
+}
 
 // Databases and programming languages store zeros, the first day of the year 1 or of 1970, or one that is far ahead,
 // where there is no time.
-bool may_be_past_time(std::string_view text) {
-    static const RE2 form(R"(\s*(\d{4}-\d\d-\d\d).*)");
-    std::string day;
-    if (!RE2::FullMatch(text, form, &day)) return text.find_first_of("123456789") != text.npos;
-    const auto tomorrow = floor<days>(Clock::now()) + days(1);
-    return day > "1970-01-01" && day <= date_text(tomorrow);
+bool is_past_day(std::string_view day) {
+    return day > "1970-01-01" && day <= date_text(floor<days>(Clock::now()) + days(1));
 }
 
 }  // namespace
@@ -34,8 +37,13 @@ Json deletion_time(const Json& mark, const std::string& now) {
     if (mark.is_boolean()) return mark.get<bool>() ? Json(now) : Json();
     if (mark.is_number()) return mark == 0 ? Json() : Json(now);
     if (!mark.is_string()) return json_text(mark);
-    if (std::ranges::count(kYesWords, trim(lower(mark.text()))) > 0) return now;
-    return may_be_past_time(mark.text()) ? mark : Json();
+    static const RE2 form(R"((\d{4}-\d\d-\d\d).*)");
+    const auto lower_case = lower(mark.text());
+    const auto text = trim(lower_case);
+    if (is_one_of(text, kYesWords)) return now;
+    std::string day;
+    const bool is_none = is_one_of(text, kNoWords) || (RE2::FullMatch(text, form, &day) && !is_past_day(day));
+    return is_none ? Json() : mark;
 }
 
 std::string missing_rows(const StreamRun& run) {

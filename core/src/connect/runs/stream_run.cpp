@@ -220,8 +220,8 @@ class Run {
         const auto& script = result_.script;
         if (!begins_anew_ || !script.complete || script.more_records) return std::nullopt;
         auto end = reading_->open_end();
-        if (!end || end->is_enough || request_.dry_run) return end;
         const auto& totals = before_.records.totals;
+        if (!end || end->is_enough || request_.dry_run || totals.contains("")) return end;
         std::erase_if(end->greater,
                       [&](const auto& each) { return !totals.contains(each.first) || totals.at(each.first) > 0; });
         return end->greater.empty() ? std::nullopt : end;

@@ -653,6 +653,16 @@ void keep_texts_for_no_value(db::Connection& db) {
 UPDATE _tavro_tables SET no_value='["NA","N/A","#N/A","NULL","\\N","none"]' WHERE owner IS NOT NULL)sql");
 }
 
+// Earlier releases knew by its name which number counts a list. Where they have just found one longer than what came,
+// any such number keeps its rows from being marked as deleted, until one is known to count them
+// (StreamProgress::records).
+void keep_doubt_of_short_lists(db::Connection& db) {
+    db.batch(R"sql(
+UPDATE _tavro_stream_reads AS s SET totals='{"":0}'
+WHERE (SELECT error FROM _tavro_connector_runs r WHERE dry_run=0 AND r.connector=s.connector AND r.stream=s.stream
+    AND r.connection=s.connection ORDER BY id DESC LIMIT 1) LIKE '%the service counts % came, so none was marked%')sql");
+}
+
 struct Step {
     int number;
     // Adds tables and triggers, without which no workspace opens. So it reads none of the tables that grow with the
@@ -718,7 +728,7 @@ constexpr Step kSteps[] = {
     {45, nullptr, keep_row_numbers, "copies number the rows of some imported tables anew"},
     {46, nullptr, keep_tools_of_streams, "a person is asked again whether some remote tools only read"},
     {47, keep_texts_for_no_value},
-    {48},
+    {48, nullptr, keep_doubt_of_short_lists, "a stream that reads a list in part may mark the rest as deleted"},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

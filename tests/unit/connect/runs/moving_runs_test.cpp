@@ -239,6 +239,16 @@ TEST_F(MovingRuns, AreNotOkWhereAListOutgrowsItsOnlyPage) {
     }
 }
 
+// After the upgrade from a release that knew the number by its name.
+TEST_F(MovingRuns, StayInDoubtWhereAnEarlierReleaseWas) {
+    provider.on("/items", [](const KeptRequest&) { return Reply::json({{"count", 5}, {"items", {{{"id", 1}}}}}); });
+    prepare("ctx.emit(ctx.http.get('/items', {limit: 200}).json.items)");
+    EXPECT_EQ(run()["status"], "ok");
+    execute(R"(UPDATE _tavro_stream_reads SET totals='{"":0}')");
+    EXPECT_EQ(run()["status"], "partial");
+    EXPECT_EQ(run()["status"], "partial");
+}
+
 TEST_F(MovingRuns, ShowTheNumbersBesideAShortListInADryRun) {
     provider.on("/items", [](const KeptRequest&) {
         return Reply::json(json(R"({"meta":{"count":"5","page":1,"size":200},"items":[{"id":1},{"id":2}]})"))

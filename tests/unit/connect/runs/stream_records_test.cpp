@@ -49,7 +49,7 @@ TEST(StreamRecords, ReadTheProvidersDeletionMarker) {
                                                       {0, nullptr},
                                                       {"No", nullptr},
                                                       {" n ", nullptr},
-                                                      {"none", nullptr},
+                                                      {"X", "X"},
                                                       {"0000-00-00 00:00:00", nullptr},
                                                       {"0001-01-01T00:00:00Z", nullptr},
                                                       {"1970-01-01 01:00", nullptr},

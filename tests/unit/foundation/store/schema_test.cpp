@@ -100,6 +100,24 @@ TEST(Schema, ARemoteToolThatAStoredStreamCallsStaysCallable) {
               R"(__mcp_reads people,default,{"tool":"people","server":"https://crm","reads":true})");
 }
 
+TEST(Schema, AListThatWasReadInPartStaysInDoubt) {
+    const TempFolder folder;
+    {
+        Store store(folder.path(), "a", kMasterKey);
+        Workspace(store).execute(R"sql(
+            DELETE FROM _tavro_form_steps WHERE number=48;
+            INSERT INTO _tavro_stream_reads(connector,stream,connection) VALUES
+                ('crm','short','default'), ('crm','healed','default');
+            INSERT INTO _tavro_connector_runs(connector,stream,connection,error) VALUES
+                ('crm','healed','default','the service counts 9 records and 5 came, so none was marked deleted: ask'),
+                ('crm','healed','default',NULL),
+                ('crm','short','default','the service counts 9 records and 5 came, so none was marked deleted: ask'))sql");
+    }
+    Store store(folder.path(), "a", kMasterKey);
+    EXPECT_EQ(Workspace(store).rows("SELECT stream, totals FROM _tavro_stream_reads ORDER BY 1 DESC"),
+              R"(short,{"":0} healed,{})");
+}
+
 TEST(Schema, RecordsOfEarlierBuildsCountAsThoseOfEarlierTables) {
     const TempFolder folder;
     {

@@ -191,7 +191,7 @@ CREATE TABLE IF NOT EXISTS _tavro_vectors(id INTEGER PRIMARY KEY, vec BLOB NOT N
 -- meaning/definitions.cpp: the rows whose passages must be computed again. Triggers fill it, the indexer empties it.
 CREATE TABLE IF NOT EXISTS _tavro_meaning_dirty(tbl TEXT NOT NULL, row_key TEXT NOT NULL,
     PRIMARY KEY(tbl, row_key));
--- store/extension_states.cpp. state is 'downloading', 'installed' or 'failed'; what is not installed has no row.
+-- extensions/installer.cpp. state is 'downloading', 'installed' or 'failed'; what is not installed has no row.
 CREATE TABLE IF NOT EXISTS _tavro_extensions(id TEXT PRIMARY KEY, state TEXT NOT NULL, version TEXT,
     bytes_done INTEGER, bytes_total INTEGER, error TEXT, installed_at TEXT);
 -- govern/teams.cpp. A team with a source has the members of the group source_ref in an outside directory.

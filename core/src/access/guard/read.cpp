@@ -186,19 +186,17 @@ Json read_tables(const Caller& caller, db::Connection& db, const GuardedQuery& q
     const auto reader = with_hidden_views(db, caller.person);
     const auto allows = read_authorizer(reader, missing_source_objects(caller.store), reasons);
     std::vector<std::string> stored;
-    db.set_authorizer([&](const db::Connection::Action& action) {
+    const auto judge = [&](const db::Connection::Action& action) {
         if (is_stored_table(action.first) && !contains(stored, action.first)) stored.emplace_back(action.first);
         return allows(action);
-    });
+    };
     try {
-        Json answer = run(db, query, false);
-        db.clear_authorizer();
+        auto answer = db::authorized(db, judge, [&] { return run(db, query, false); });
         // A connector's code gets its answer as a text.
         if (answer.is_object())
             if (const auto behind = behind_their_tables(db, stored)) answer["behind"] = *behind;
         return answer;
     } catch (const db::Error& error) {
-        db.clear_authorizer();
         refuse(error, sql_error_reword(db, error, reasons, {Sight::without_policy(reader), query.sql, allows}));
     }
 }

@@ -58,12 +58,10 @@ void require_readable(db::Connection& db, const Person& person, const std::strin
     Refusals reasons;
     // A column that the person reads as NULL is refused too, because the view would be computed from its stored values.
     const auto allows = read_authorizer(with_hidden_views(db, person), {}, reasons);
-    db.set_authorizer([allows](const auto& action) { return allows(action) == SQLITE_OK ? SQLITE_OK : SQLITE_DENY; });
+    const auto judge = [&](const auto& action) { return allows(action) == SQLITE_OK ? SQLITE_OK : SQLITE_DENY; };
     try {
-        db::within_limits(db, db::kQueryTime, [&] { db.prepare(select); });
-        db.clear_authorizer();
+        db::authorized(db, judge, [&] { db::within_limits(db, db::kQueryTime, [&] { db.prepare(select); }); });
     } catch (const db::Error& error) {
-        db.clear_authorizer();
         throw Error(fmt::format("persisted view refused: {}", is_refused(error) ? kHiddenInView : error.message()));
     }
 }

@@ -6,6 +6,7 @@
 #include <functional>
 #include <set>
 
+#include "catalog/visible.h"
 #include "connections/connection_changes.h"
 #include "connections/connections.h"
 #include "connections/secrets.h"
@@ -55,11 +56,12 @@ OwnTables own_tables(db::Connection& db, const Connector& connector) {
 Json table_list(Store& store, const OwnTables& tables) {
     Json list = Json::array();
     const ListCountingTime time;
+    const auto all_seeing = Caller::administrator(store);
     for (const auto& [stream, sealed] : tables) {
         const auto& table = stream.target_table;
-        auto db = store_reader(store);
-        const auto rows =
-            sql::table_exists(*db, table) ? count_rows(*db, table, {.time = time.of_next()}).told() : Json(0);
+        const auto rows = sql::table_exists(*store_reader(store), table)
+                              ? count_rows(all_seeing, table, {.time = time.of_next()}).told()
+                              : Json(0);
         list.push_back({{"table", table}, {"stream", stream.name}, {"rows", rows}, {"sealed", sealed}});
     }
     return list;
@@ -100,8 +102,7 @@ Json dependent_lists(db::Connection& db, const KnownDefinitions& known, std::str
 }
 
 void purge_table(db::Connection& db, const StreamSpec& stream, const std::string& backup) {
-    Names columns;
-    for (const auto& column : sql::table_columns(db, stream.target_table)) columns.push_back(column.name);
+    const auto columns = names_of(sql::table_columns(db, stream.target_table));
     db.run("INSERT OR REPLACE INTO _tavro_purged(table_name,connector,stream,columns,backup) VALUES(?,?,?,?,?)",
            stream.target_table, stream.connector, stream.name, text_list_json(columns), backup);
     drop_table(db, stream.target_table);

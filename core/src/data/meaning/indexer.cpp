@@ -3,6 +3,7 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <future>
 #include <set>
 #include <thread>
 
@@ -37,22 +38,12 @@ void embed_or_leave_empty(const Embedder& model, Texts texts, Vector* vectors, c
 
 // Runs the work on so many threads at once, this one among them, and throws what one of them threw.
 void run_on_threads(std::size_t count, const std::function<void()>& work) {
-    std::vector<std::exception_ptr> failures(count);
-    {
-        std::vector<Thread> helpers;
-        for (std::size_t i = 1; i < count; ++i) {
-            helpers.emplace_back([&, i] {
-                try {
-                    work();
-                } catch (...) {
-                    failures[i] = std::current_exception();
-                }
-            });
-        }
-        work();
-    }
-    for (const auto& failure : failures)
-        if (failure) std::rethrow_exception(failure);
+    std::vector<std::packaged_task<void()>> parts;
+    for (std::size_t i = 0; i < count; ++i) parts.emplace_back(work);
+    std::vector<Thread> helpers;
+    for (std::size_t i = 1; i < count; ++i) helpers.emplace_back([&part = parts[i]] { part(); });
+    parts[0]();
+    for (auto& part : parts) part.get_future().get();
 }
 
 // Each thread embeds whole texts by itself. Threads that shared every matrix product would wait for the slowest of them

@@ -7,6 +7,7 @@
 #include <set>
 #include <thread>
 
+#include "base/thread.h"
 #include "embedding/embedder.h"
 #include "meaning/batch.h"
 
@@ -75,36 +76,21 @@ std::vector<std::string> queued_tables(db::Connection& db) {
 }  // namespace
 
 void Indexer::wake() {
-    const std::lock_guard lock(mutex_);
-    if (stop_.raised()) return;
-    if (!thread_) thread_.emplace([this] { work(); });
-    woken_ = true;
-    woken_signal_.notify_one();
+    if (!woken_.exchange(true)) thread_.post([this] { work(); });
 }
 
 void Indexer::stop() {
     stop_.raise();
-    std::unique_lock lock(mutex_);
-    auto thread = std::exchange(thread_, std::nullopt);
-    lock.unlock();
-    if (thread) thread->join();
-}
-
-bool Indexer::wait_for_wake() {
-    std::unique_lock lock(mutex_);
-    woken_signal_.wait(lock, stop_.token(), [&] { return woken_; });
-    woken_ = false;
-    return !stop_.raised();
+    thread_.stop();
 }
 
 void Indexer::work() {
-    while (wait_for_wake()) {
-        try {
-            run();
-            logged_failures_.erase(kWholeRun);
-        } catch (const std::exception& error) {
-            log_once(kWholeRun, error.what());
-        }
+    woken_ = false;
+    try {
+        run();
+        logged_failures_.erase(kWholeRun);
+    } catch (const std::exception& error) {
+        log_once(kWholeRun, error.what());
     }
 }
 

@@ -69,19 +69,16 @@ Json table_list(Store& store, const OwnTables& tables) {
 
 // The definitions that the person may be told of. They are found before a purge, after which their SQL no longer
 // compiles and cannot be judged.
-class KnownDefinitions {
-  public:
-    explicit KnownDefinitions(const Caller& caller) {
-        VisibleDefinitions visible(caller);
-        auto db = store_reader(caller.store);
-        for (auto& row : db->query("SELECT DISTINCT kind, object FROM _tavro_deps"))
-            if (visible.contains_definition({row.text(0), row.text(1)})) known_.emplace(row.text(0), row.text(1));
-    }
-    bool contains(const Definition& definition) const { return known_.contains({definition.kind, definition.name}); }
-
-  private:
-    std::set<std::pair<std::string, std::string>> known_;
-};
+using KnownDefinitions = std::set<Definition>;
+KnownDefinitions known_definitions(const Caller& caller) {
+    KnownDefinitions known;
+    VisibleDefinitions visible(caller);
+    auto db = store_reader(caller.store);
+    for (auto& row : db->query("SELECT DISTINCT kind, object FROM _tavro_deps"))
+        if (const Definition definition{row.text(0), row.text(1)}; visible.contains_definition(definition))
+            known.insert(definition);
+    return known;
+}
 
 Json dependent_lists(db::Connection& db, const KnownDefinitions& known, std::string_view connector,
                      const OwnTables& tables) {
@@ -254,7 +251,7 @@ Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRe
     const auto connector = load_connector(caller.store, request.connector);
     const auto sight = definition_sight(caller);
     require_connector_whole(sight, connector);
-    const KnownDefinitions known(caller);
+    const auto known = known_definitions(caller);
     auto answer = survey(caller.store, known, connector, request);
     if (request.remove && !purge && !answer["tables"].empty())
         throw Error(

@@ -132,7 +132,8 @@ void Installer::install(Store& store, std::string_view id) {
     try {
         if (true_state(store, entry).state == "installed") return release(entry.id);
         check_files(entry, http_.local_addresses(), download->cancel.token());
-        start(store, download);
+        with_writer(store, "system", [&](db::Connection& db) { save_state(db, entry, {.state = "downloading"}); });
+        pool_.post([this, &store, download] { run(store, *download); });
     } catch (...) {
         release(entry.id);
         throw;
@@ -153,22 +154,7 @@ void Installer::release(const std::string& id) {
     download_ended_.notify_all();
 }
 
-void Installer::start(Store& store, const std::shared_ptr<Download>& download) {
-    const auto& entry = download->entry;
-    with_writer(store, "system", [&](db::Connection& db) { save_state(db, entry, {.state = "downloading"}); });
-    try {
-        jobs_.spawn({.workspace = store.workspace(), .person = "local"}, "install " + entry.id,
-                    [this, &store, download](const std::stop_token& job_cancel) {
-                        const std::stop_callback one_flag(job_cancel, [&] { download->cancel.raise(); });
-                        return run(store, *download);
-                    });
-    } catch (const Error& error) {
-        save_failure(store, *download, error.what());
-        throw;
-    }
-}
-
-Json Installer::run(Store& store, Download& download) {
+void Installer::run(Store& store, Download& download) {
     const auto& entry = download.entry;
     try {
         install_extension_files(extensions_folder(store), entry,
@@ -176,14 +162,11 @@ Json Installer::run(Store& store, Download& download) {
                                  .cancel = download.cancel.token(),
                                  .on_progress = [&](std::int64_t bytes) { download.bytes_done += bytes; }});
         save_installed(store, entry, download.cancel);
+        indexers_.nudge(store);
     } catch (const std::exception& error) {
         save_failure(store, download, error.what());
-        release(entry.id);
-        throw;
     }
     release(entry.id);
-    indexers_.nudge(store);
-    return {{"installed", true}};
 }
 
 void Installer::save_failure(Store& store, const Download& download, const std::string& reason) const {

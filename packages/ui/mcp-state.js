@@ -13,6 +13,10 @@ export const MENU_LABEL = {
     connect: "Connect here",
 };
 
+export const questionOf = ({ connector }) =>
+    `A stream of ${connector} wants to call this tool, and its server does not say whether it only reads.`;
+export const TOOL_ANSWERS = [["It only reads", true], ["It may change data", false]];
+
 const NAME_MAX = 80;
 const ADDRESS_MAX = 4000;
 

@@ -43,7 +43,7 @@ TEST(Commands, EachForwardedOneMakesOneRequest) {
         {"mcp_probe", R"({"url":""})", R"(POST /local/mcp/probe {"workspace":null,"url":""})"},
         {"mcp_oauth_start", R"({"workspace":"ws-1","url":"u"})",
          R"(POST /local/mcp/oauth/start {"workspace":"ws-1","url":"u"})"},
-        {"mcp_review", R"({"url":"u"})", R"(POST /local/mcp/review {"workspace":null,"url":"u"})"},
+        {"mcp_review", R"({"url":"u"})", R"(POST /local/mcp/review {"workspace":null,"url":"u","answer":null})"},
         {"mcp_disconnect", R"({"url":"u"})", R"(POST /local/mcp/disconnect {"workspace":null,"url":"u"})"},
         {"mcp_server", R"({"action":"bring_in","url":"u","tool":"t"})",
          R"(POST /local/mcp/bring_in {"workspace":null,"url":"u","token":null,"tool":"t"})"},

@@ -115,6 +115,19 @@ test("a kept sign-in connects without the browser, unless the person asks to sig
     });
 });
 
+test("the person says whether a tool only reads", () => {
+    const question = { connector: "chat", connection: "default", tool: "conversations_history", fingerprint: "f1" };
+    const mcp_review = (_, host) => (host.replies.mcp_connections = { connections: [], questions: [] });
+    const replies = { mcp_connections: { connections: [], questions: [question] }, mcp_review };
+    return onConnectors(replies, async (page, host) => {
+        await sees(page, "A stream of chat wants to call this tool, and its server does not say whether it only reads.");
+        await press(page, "It may change data");
+        await page.getByText("conversations_history").waitFor({ state: "detached" });
+        const [{ answer }] = host.calls("mcp_review");
+        assert.deepEqual(answer, { ...question, reads: false });
+    });
+});
+
 test("each workspace has its own servers, and leaving it ends the attempt to connect one", () => {
     const elsewhere = [{ ...SERVERS[0], state: "elsewhere" }];
     const mcp_connections = ({ workspace }) => ({ connections: workspace === "finance" ? elsewhere : [] });

@@ -28,7 +28,9 @@ Json post_url(App& app, std::string_view route, JsonView arguments) {
 }
 
 Json mcp_probe(App& app, JsonView arguments) { return post_url(app, "/local/mcp/probe", arguments); }
-Json mcp_review(App& app, JsonView arguments) { return post_url(app, "/local/mcp/review", arguments); }
+Json mcp_review(App& app, JsonView arguments) {
+    return app.engine.local("POST", "/local/mcp/review", members_of(arguments, {"workspace", "url", "answer"}));
+}
 Json mcp_disconnect(App& app, JsonView arguments) { return post_url(app, "/local/mcp/disconnect", arguments); }
 
 // The window tells a server that needs setup, {"error", "needs_setup"}, from one that cannot be reached.
@@ -63,7 +65,7 @@ Commands company_server_commands() {
         {"mcp_catalog", {{"q", text}, {"cursor", text}}, mcp_catalog},
         {"mcp_probe", {workspace, url}, mcp_probe},
         {"mcp_oauth_start", {workspace, url}, mcp_oauth_start},
-        {"mcp_review", {workspace, url}, mcp_review},
+        {"mcp_review", {workspace, {"url", optional_text}}, mcp_review},
         {"mcp_disconnect", {workspace, url}, mcp_disconnect},
         {"mcp_server", {{"action", text}, workspace, url, token, tool}, mcp_server},
         {"mcp_connections", {workspace}, mcp_connections},

@@ -95,3 +95,19 @@ consoleTest("changed tools are reviewed", async ({ ui, page, provider }) => {
     await expectText(section, /DeskConnected/);
     assert.deepEqual(ui.sent(/review/)[1].postDataJSON(), { url: connection.url });
 }, { expectedErrors: [refusal(400)] });
+
+consoleTest("a person says whether a tool only reads", async ({ ui, page }) => {
+    const question = { connector: "chat", connection: "default", tool: "conversations_history", fingerprint: "f1" };
+    const questions = [question];
+    await scriptConnections(page, [], questions);
+    await page.route("**/mcp/review", (call) => {
+        questions.pop();
+        return call.fulfill(serverAnswer({ answered: true }));
+    });
+    await ui.open();
+    const section = await ui.tab("Company servers");
+    await expectText(section, /conversations_historyA stream of chat wants to call this tool/);
+    await press(section, "It only reads");
+    await expectText(section, /^((?!conversations_history).)*$/s);
+    assert.deepEqual(ui.sent(/review/)[0].postDataJSON(), { answer: { ...question, reads: true } });
+});

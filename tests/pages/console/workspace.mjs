@@ -152,6 +152,7 @@ export function serveCatalogue(provider, servers = CATALOGUE) {
 }
 
 // The real server reaches these states only after sign-ins at remote servers, so the browser is given the answer.
-export function scriptConnections(page, connections) {
-    return page.route("**/admin/mcp/connections", (route) => route.fulfill(serverAnswer({ connections })));
+export function scriptConnections(page, connections, questions = []) {
+    const answer = () => serverAnswer({ connections, questions });
+    return page.route("**/admin/mcp/connections", (route) => route.fulfill(answer()));
 }

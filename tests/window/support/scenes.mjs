@@ -156,7 +156,11 @@ const DATA = {
 };
 
 const connectors = (...steps) => [visiting("connectors"), ...steps];
-const LIVED_IN = { connectors_state: { connectors: CONNECTORS }, mcp_connections: { connections: SERVERS } };
+const QUESTIONS = [{ connector: "chat", connection: "default", tool: "conversations_history", fingerprint: "f1" }];
+const LIVED_IN = {
+    connectors_state: { connectors: CONNECTORS },
+    mcp_connections: { connections: SERVERS, questions: QUESTIONS },
+};
 const HARD_CONNECTOR = { ...CONNECTORS[1], name: UNBROKEN, host: UNBROKEN, docs_host: UNBROKEN };
 
 const CONNECTOR_SCENES = {

@@ -15,6 +15,9 @@ const statesTracked = new Set();
 let byAddress = new Map();
 let areKnown = false;
 
+// The tools of which the person must say whether they only read.
+export let toolQuestions = [];
+
 // Whether the connections were told, so that a server without one is really not connected.
 export const areServersKnown = () => areKnown;
 
@@ -57,6 +60,7 @@ export function loadServers() {
     return answers.newest(asking, (answer) => {
         if (!answer) return announce("servers");
         areKnown = true;
+        toolQuestions = listOf(answer?.questions);
         const connections = listOf(answer?.connections).map(inLocalTime);
         connections.forEach(trackOnce);
         const rowOf = (connection) => ({ ...connectionRow(connection), connector: connection.id });
@@ -71,4 +75,5 @@ export const reloadServers = () => Promise.all([loadServers(), loadConnectors()]
 listen("leave", () => {
     byAddress = new Map();
     areKnown = false;
+    toolQuestions = [];
 });

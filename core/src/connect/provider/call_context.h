@@ -33,8 +33,9 @@ struct WriteContext {
 
 // What the calls of a remote tool may do.
 struct McpToolUse {
-    bool reads;  // and changes nothing, so that it may be called at all
-    bool repeats_safely;
+    std::optional<bool> reads;  // and changes nothing, so that it may be called at all; absent where a person tells
+    bool repeats_safely;        // as the server declares: a second call does no more than the first
+    std::string fingerprint;
 };
 
 // A context's session with its MCP server, and the tools as they were last listed.

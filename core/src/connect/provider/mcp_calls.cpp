@@ -4,7 +4,6 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
-#include <array>
 
 #include "base/text.h"
 #include "provider/call_tries.h"
@@ -57,9 +56,13 @@ class SessionTurn {
         Json tools = session().list_tools();
         slot_.has_more_tools = session().has_more_tools();
         auto& known = slot_.tools.emplace();
-        for (JsonView tool : tools)
+        for (JsonView tool : tools) {
+            const auto hints = tool["annotations"];
+            const bool repeats_safely = hints.flag("readOnlyHint") || hints.flag("idempotentHint");
             if (auto name = tool.maybe_text("name"))
-                known.emplace(std::move(*name), McpToolUse{mcp_tool_reads(tool), mcp_tool_repeats_safely(tool)});
+                known.emplace(std::move(*name),
+                              McpToolUse{mcp_tool_reads(tool), repeats_safely, mcp_tool_fingerprint(tool)});
+        }
         return tools;
     }
 
@@ -70,11 +73,25 @@ class SessionTurn {
             throw Error(fmt::format("the server has no tool '{}'{}: `connector_mcp_tools` lists them",
                                     first_chars(name, kLongestToolName),
                                     slot_.has_more_tools ? " among the first of its long list" : ""));
-        if (!tool->second.reads) throw Error(writing_tool_refusal(name));
-        return session().call_tool(name, std::move(arguments), tool->second.repeats_safely);
+        const auto& [reads, repeats_safely, fingerprint] = tool->second;
+        if (!(reads ? *reads : person_lets_call(tool->first, fingerprint))) throw Error(writing_tool_refusal(name));
+        return session().call_tool(name, std::move(arguments), repeats_safely);
     }
 
   private:
+    // Asks them where they have not answered yet.
+    bool person_lets_call(const std::string& tool, const std::string& print) {
+        const auto& key = context_.net_key;
+        const auto answer = McpState(*store_reader(context_.store), key.connector, key.connection).answer(tool, print);
+        if (answer) return *answer;
+        update_mcp_state(context_.store, context_.snapshot,
+                         [&](McpState& state) { state.save_answer(tool, print, nullptr); });
+        throw Error(
+            fmt::format("the server does not say whether its tool '{}' only reads. Once it is connected, a "
+                        "person does, in the Tavro window (Connectors) or the console (Company servers)",
+                        first_chars(tool, kLongestToolName)));
+    }
+
     void use(std::string token) {
         token_ = std::move(token);
         if (slot_.session) slot_.session->sign_in_with(credentials());
@@ -196,27 +213,25 @@ void require_result(const Json& result, std::string_view tool) {
         fmt::format("the server's answer to the tool '{}' holds no result", first_chars(tool, kLongestToolName)));
 }
 
-// Some servers write null for an empty list, and some a list as a text of JSON.
+// Some servers write a list as a text of JSON.
 bool holds_list(const Json& value) {
     if (value.is_string()) {
         const auto inner = parse_json(value.text());
         return inner && inner->is_structured() && holds_list(*inner);
     }
-    return value.is_array() || value.is_null() || (value.is_object() && std::ranges::any_of(value, holds_list));
+    return value.is_array() || (value.is_object() && std::ranges::any_of(value, holds_list));
 }
 
-bool tells_of_an_error(const Json& value) {
-    return std::ranges::any_of(std::array{"error", "errors"}, [&](const char* name) {
-        const Json& error = member(value, name);
-        return error.is_structured() ? !error.empty() : !error.is_null() && error != false && error != "";
-    });
+// Some servers write null for an empty list. Beside an error it is none.
+bool tells_nothing(const Json& value) {
+    if (value.is_object()) return std::ranges::all_of(value, tells_nothing);
+    return value.is_null() || value == false || value == 0 || value == "";
 }
 
 // Absent for an answer that may be a list, if only an empty one.
 std::optional<std::string> text_without_list(const Json& content, const Json& structured) {
-    const bool is_list =
-        structured.is_null() ? content.empty() : holds_list(structured) && !tells_of_an_error(structured);
-    if (is_list) return std::nullopt;
+    const bool is_empty = !structured.empty() && tells_nothing(structured);
+    if (structured.is_null() ? content.empty() : holds_list(structured) || is_empty) return std::nullopt;
     std::string text;
     for (JsonView item : content) text += item.text("text") + " ";
     return abridged(fold_space(is_blank(text) ? json_text(structured) : text), kLongestReason);

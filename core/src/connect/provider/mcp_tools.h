@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/json_view.h"
 #include "policy/caller.h"
 #include "provider/call_context.h"
 
@@ -35,5 +36,7 @@ Json mcp_connector_refresh(Providers& providers, Store& store, const McpServerAc
 // A person who manages the workspace, and sees every stream whole, accepts the tools as they are now. Answers
 // {reviewed, difference, count}.
 Json mcp_drift_review(Providers& providers, const Caller& caller, const std::string& address, std::stop_token cancel);
+// The same people answer one of `mcp_open_questions`, which comes back with the member `reads`.
+Json mcp_answer_question(const Caller& caller, JsonView answer);
 
 }  // namespace tavro

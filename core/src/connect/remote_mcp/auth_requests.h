@@ -27,9 +27,8 @@ class NoTokenAnswer : public Error {
 // A token endpoint refused a grant. The text is its error code, or "refused" when it gave none.
 class GrantRefused : public Error {
   public:
-    explicit GrantRefused(const std::string& given)
-        : Error(given.empty() ? "refused" : given), code(given), refusal(grant_refusal(given)) {}
-    const std::string code;
+    explicit GrantRefused(const std::string& code)
+        : Error(code.empty() ? "refused" : code), refusal(grant_refusal(code)) {}
     const GrantRefusal refusal;
 };
 

@@ -27,11 +27,10 @@ constexpr std::chrono::minutes kPauseAfterFailure{1};
 struct Field {
     const char* name;
     std::size_t longest;  // in characters
-    bool null_when_empty = false;
 };
-constexpr Field kFields[] = {{"name", 200},        {"url", 500},       {"title", 120},         {"description", 240},
-                             {"publisher", 120},   {"updated_at", 40}, {"registry_link", 300}, {"checked_on", 10, true},
-                             {"sign_in", 40, true}};
+constexpr Field kFields[] = {{"name", 200},          {"url", 500},       {"title", 120},
+                             {"description", 240},   {"publisher", 120}, {"updated_at", 40},
+                             {"registry_link", 300}, {"checked_on", 10}, {"sign_in", 40}};
 constexpr int kFieldCount = std::size(kFields);
 constexpr std::string_view kColumns =
     "name, url, title, description, publisher, updated_at, registry_link, checked_on, sign_in, featured";
@@ -138,13 +137,10 @@ std::optional<CatalogCopy> fetch_catalog(net::HttpClient& http, const std::strin
 
 void replace_mcp_catalog(db::Connection& db, const CatalogCopy& copy) {
     db.run("DELETE FROM _tavro_mcp_catalog");
-    auto insert =
-        db.prepare(fmt::format("INSERT OR REPLACE INTO _tavro_mcp_catalog({}) VALUES(?,?,?,?,?,?,?,?,?,?)", kColumns));
+    auto insert = db.prepare(fmt::format(
+        "INSERT OR REPLACE INTO _tavro_mcp_catalog({}) VALUES(?,?,?,?,?,?,?,nullif(?,''),nullif(?,''),?)", kColumns));
     for (const auto& [texts, featured] : copy.entries) {
-        for (int i = 0; i < kFieldCount; ++i) {
-            const bool absent = kFields[i].null_when_empty && texts[i].empty();
-            insert.bind(i + 1, absent ? std::nullopt : std::optional<std::string_view>(texts[i]));
-        }
+        for (int i = 0; i < kFieldCount; ++i) insert.bind(i + 1, texts[i]);
         insert.bind(kFieldCount + 1, featured);
         insert.step();
         insert.reset();
@@ -167,18 +163,16 @@ void note_mcp_catalog_error(db::Connection& db, std::string_view word) {
 
 // False when the service gave no new copy.
 bool fetch_and_store(net::HttpClient& http, const std::string& service, Store& store, const CatalogMeta& stored,
-                     const std::stop_token& cancel) {
-    try {
-        const auto copy = fetch_catalog(http, service, stored, cancel);
-        with_writer(store, "system",
-                    [&](db::Connection& db) { copy ? replace_mcp_catalog(db, *copy) : note_mcp_catalog_fetched(db); });
-        return true;
-    } catch (const FetchFailure& failure) {
-        // What a stop of this server cuts tells nothing of the service.
-        if (!cancel.stop_requested())
-            with_writer(store, "system", [&](db::Connection& db) { note_mcp_catalog_error(db, failure.what()); });
-        return false;
-    }
+                     const std::stop_token& cancel) try {
+    const auto copy = fetch_catalog(http, service, stored, cancel);
+    with_writer(store, "system",
+                [&](db::Connection& db) { copy ? replace_mcp_catalog(db, *copy) : note_mcp_catalog_fetched(db); });
+    return true;
+} catch (const FetchFailure& failure) {
+    // What a stop of this server cuts tells nothing of the service.
+    if (!cancel.stop_requested())
+        with_writer(store, "system", [&](db::Connection& db) { note_mcp_catalog_error(db, failure.what()); });
+    return false;
 }
 
 bool is_due(const CatalogMeta& meta, std::chrono::seconds period) {
@@ -217,10 +211,8 @@ Json matching_servers(db::Connection& db, std::string_view words, bool featured,
         kColumns, featured, rest);
     Json servers = Json::array();
     for (auto& row : db.query(sql, like_pattern(words), parameters...)) {
-        Json server;
-        for (int i = 0; i < kFieldCount; ++i) server[kFields[i].name] = row.json(i);
-        server["featured"] = featured;
-        servers.push_back(std::move(server));
+        servers.push_back(row.named_columns());
+        servers.back()["featured"] = featured;
     }
     return servers;
 }

@@ -83,14 +83,10 @@ bool takes_hashed_challenge(JsonView server) {
     return !server.json(kMethods).is_array() || contains(server.texts(kMethods), "S256");
 }
 
-// An authorization server also lists what it knows of a person, which no other server's data needs.
 std::vector<std::string> offered_scopes(JsonView resource, JsonView server) {
-    constexpr std::string_view kScopes = "scopes_supported", kPersonal[] = {"address", "phone", "groups"};
+    constexpr std::string_view kScopes = "scopes_supported";
     auto scopes = resource.texts(kScopes);
-    if (scopes.empty()) {
-        scopes = server.texts(kScopes);
-        std::erase_if(scopes, [&](const auto& scope) { return std::ranges::count(kPersonal, lower(scope)) > 0; });
-    }
+    if (scopes.empty()) scopes = server.texts(kScopes);
     if (contains(server.texts(kScopes), "offline_access") && !contains(scopes, "offline_access"))
         scopes.emplace_back("offline_access");
     return scopes;
@@ -166,14 +162,12 @@ std::string reason_of(const net::ClientError& error, std::string_view address) {
 
 }  // namespace
 
-Discovery discover_provider(const AuthClient& client, const std::string& address, const std::string& refused_call) {
-    try {
-        return judge_first_answer(client, address, refused_call);
-    } catch (const net::ClientError& error) {
-        return {{"unreachable"}, "the request failed: " + reason_of(error, address)};
-    } catch (const Error& error) {
-        return {{"error"}, error.what()};
-    }
+Discovery discover_provider(const AuthClient& client, const std::string& address, const std::string& refused_call) try {
+    return judge_first_answer(client, address, refused_call);
+} catch (const net::ClientError& error) {
+    return {{"unreachable"}, "the request failed: " + reason_of(error, address)};
+} catch (const Error& error) {
+    return {{"error"}, error.what()};
 }
 
 bool offers_sign_in(const ProviderMeta& meta) {

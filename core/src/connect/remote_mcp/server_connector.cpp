@@ -200,7 +200,7 @@ Json mcp_connectors_overview(const Caller& caller) {
     });
     Json entries = Json::array();
     for (const auto& connector : listed) entries.push_back(overview_entry(*db, connector));
-    return {{"connections", std::move(entries)}};
+    return {{"connections", std::move(entries)}, {"questions", mcp_open_questions(*db)}};
 }
 
 }  // namespace tavro

@@ -216,9 +216,8 @@ void McpClientSession::check_status(const net::Response& answer, bool in_session
         throw McpRefusal(answer, reason, options_.advice, challenge_parameter(answer, "scope").value_or(""));
     if (status == 401) throw McpRefusal(answer, reason, options_.advice);
     const auto text = fmt::format("the MCP server answered HTTP {}{}", status, bracketed_reason(reason));
-    // The protocol's status is 404, but many servers say so with 400 and a sentence.
-    const bool forgotten = status == 404 || (status == 400 && lower(reason).find("session") != reason.npos);
-    if (!in_session || !forgotten) throw McpHttpFailure(text, answer);
+    // The protocol's status for a forgotten session is 404, but many servers answer 400.
+    if (!in_session || (status != 404 && status != 400)) throw McpHttpFailure(text, answer);
     // The server knows nothing of it, so there is nothing to close.
     session_id_.reset();
     throw McpSessionForgotten(text);

@@ -20,15 +20,15 @@ namespace tavro {
 
 namespace {
 
-// The person has said no.
-constexpr std::string_view kDenied = "access_denied";
 constexpr const char* kCancelled = "The sign-in was cancelled. Nothing was connected.";
 
 // Ends a sign-in with the sentence and the status of its page.
 class NotConnected : public Error {
   public:
-    NotConnected(int status, const std::string& sentence, std::string reason = "")
-        : Error(sentence), status_(status), reason_(std::move(reason)) {}
+    NotConnected(int status, const std::string& sentence, std::string reason = "",
+                 std::optional<GrantRefusal> refusal = std::nullopt)
+        : Error(sentence), refusal(refusal), status_(status), reason_(std::move(reason)) {}
+    const std::optional<GrantRefusal> refusal;  // given where the provider's answer is one
 
     SignInEnd end() const {
         auto page = oauth_result_response({.title = "Not connected", .message = what()});
@@ -41,17 +41,12 @@ class NotConnected : public Error {
     std::string reason_;
 };
 
-// The reason is the provider's own, and so is the code of its error, which is empty when it gave none.
-class ProviderRefused : public NotConnected {
-  public:
-    ProviderRefused(int status, const std::string& reason, std::string code = "")
-        : NotConnected(
-              status,
-              fmt::format("The provider refused the sign-in{}. Nothing was connected.", bracketed_reason(reason)),
-              reason),
-          code(std::move(code)) {}
-    const std::string code;
-};
+// The reason is the provider's own.
+NotConnected provider_refused(int status, const std::string& reason, std::optional<GrantRefusal> refusal = {}) {
+    const auto sentence =
+        fmt::format("The provider refused the sign-in{}. Nothing was connected.", bracketed_reason(reason));
+    return {status, sentence, reason, refusal};
+}
 
 std::optional<std::string> parameter(const net::FormFields& query, std::string_view name) {
     const auto found = std::ranges::find(query, name, &net::FormFields::value_type::first);
@@ -71,8 +66,8 @@ std::string checked_code(const McpOAuthState& pending, const net::FormFields& qu
     if (is_over(pending.expires, std::chrono::seconds(kSignInSeconds)))
         throw NotConnected(400, "This sign-in took too long. Go back to Tavro and start again.");
     if (const auto error = parameter(query, "error")) {
-        if (error->empty() || *error == kDenied) throw NotConnected(200, kCancelled);
-        throw ProviderRefused(403, parameter(query, "error_description").value_or(*error), *error);
+        if (error->empty() || *error == "access_denied") throw NotConnected(200, kCancelled);
+        throw provider_refused(403, parameter(query, "error_description").value_or(*error), grant_refusal(*error));
     }
     const auto issuer = parameter(query, "iss");
     if (issuer && net::without_trailing_slashes(*issuer) != net::without_trailing_slashes(pending.grant.issuer))
@@ -98,11 +93,11 @@ TokenAnswer exchange_code(const SignInServices& services, McpOAuthState& pending
         grant.client_method = client.method;
         return read_token_answer(json);
     } catch (const NoTokenAnswer&) {
-        throw ProviderRefused(502, "");
+        throw provider_refused(502, "");
     } catch (const GrantRefused& refused) {
-        throw ProviderRefused(403, refused.what(), refused.code);
+        throw provider_refused(403, refused.what(), refused.refusal);
     } catch (const Error& error) {
-        throw ProviderRefused(403, error.what());
+        throw provider_refused(403, error.what());
     }
 }
 
@@ -117,14 +112,6 @@ void save(const SignInServices& services, const McpOAuthState& pending, const To
     throw NotConnected(500, "Tavro could not save the sign-in. Nothing was connected.");
 }
 
-// Providers have codes of their own for this refusal. These speak of something else, and so do those that end a sign-in
-// or name the client.
-bool may_refuse_lasting_access(const McpOAuthState& pending, std::string_view code) {
-    constexpr std::string_view kOtherReasons[] = {"", "server_error", "temporarily_unavailable"};
-    return contains(pending.scopes, kOfflineAccess) && grant_refusal(code) == GrantRefusal::passing &&
-           std::ranges::count(kOtherReasons, code) == 0;
-}
-
 // Absent when no other sign-in can begin, so that the person is told of the refusal.
 std::optional<SignInEnd> ask_without_lasting_access(const SignInServices& services, GatewayLink* link,
                                                     const McpOAuthState& pending) try {
@@ -135,16 +122,6 @@ std::optional<SignInEnd> ask_without_lasting_access(const SignInServices& servic
 } catch (const Error& error) {
     spdlog::warn("a sign-in to an MCP server does not go on without lasting access: {}", error.what());
     return std::nullopt;
-}
-
-// A provider that cannot read our identity document says so in many ways.
-GrantRefusal refusal_in(const SignInServices& services, const McpOAuthState& pending, std::string_view code) {
-    constexpr std::string_view kOtherReasons[] = {"", kDenied, "invalid_scope", "temporarily_unavailable"};
-    const bool by_document = pending.grant.client_id == services.addresses.client_metadata;
-    const auto refusal = grant_refusal(code);
-    return by_document && refusal == GrantRefusal::passing && std::ranges::count(kOtherReasons, code) == 0
-               ? GrantRefusal::unknown_client
-               : refusal;
 }
 
 SignInEnd connect(const SignInServices& services, GatewayLink* link, McpOAuthState& pending,
@@ -158,12 +135,14 @@ SignInEnd connect(const SignInServices& services, GatewayLink* link, McpOAuthSta
     const auto message =
         fmt::format("Tavro is now connected to {}{}.", host, sign_in_end_text(lasting_sign_in(tokens)));
     return {oauth_result_response({host, true, "You're connected", message, true}), "ok", ""};
-} catch (const ProviderRefused& refused) {
-    if (may_refuse_lasting_access(pending, refused.code))
-        if (auto next = ask_without_lasting_access(services, link, pending)) return std::move(*next);
-    forget_unknown_client(services.store, pending.grant.issuer, refusal_in(services, pending, refused.code));
-    return refused.end();
 } catch (const NotConnected& failure) {
+    if (!failure.refusal) return failure.end();
+    // Providers have codes of their own for refusing lasting access, and for a client's document that they cannot read.
+    if (contains(pending.scopes, kOfflineAccess) && failure.refusal == GrantRefusal::passing)
+        if (auto next = ask_without_lasting_access(services, link, pending)) return std::move(*next);
+    const bool by_document = pending.grant.client_id == services.addresses.client_metadata;
+    forget_unknown_client(services.store, pending.grant.issuer,
+                          by_document ? GrantRefusal::unknown_client : *failure.refusal);
     return failure.end();
 }
 

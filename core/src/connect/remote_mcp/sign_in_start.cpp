@@ -130,16 +130,11 @@ void add_offline_access(std::vector<std::string>& scopes, const std::vector<std:
     if (contains(offered, kOfflineAccess)) add_scopes(scopes, {kOfflineAccess});
 }
 
-std::vector<std::string> scopes_named_by(const ProviderMeta& meta) {
-    auto scopes = split(meta.named_scopes, ' ');
-    add_offline_access(scopes, meta.scopes);
-    return scopes;
-}
-
 // What an earlier sign-in lacked is asked for too: by the names that the server gave, else with all that it offers. The
 // provider's page shows them to the person.
 std::vector<std::string> wanted_scopes(Store& store, const std::string& address, const ProviderMeta& meta) {
-    auto scopes = meta.named_scopes.empty() ? sign_in_scopes(meta.scopes) : scopes_named_by(meta);
+    auto scopes = meta.named_scopes.empty() ? sign_in_scopes(meta.scopes) : split(meta.named_scopes, ' ');
+    add_offline_access(scopes, meta.scopes);
     const auto connector = mcp_connector_name(*store_reader(store), address);
     const auto missing = McpState(*store_reader(store), connector, kDefaultConnection).missing_scopes();
     add_scopes(scopes, missing == "" ? meta.scopes : split(missing.value_or(""), ' '));

@@ -18,7 +18,8 @@ namespace {
 
 // The values stand among the states of streams, under names that no stream can have.
 constexpr const char *kRecordKey = "__mcp_conn", *kSnapshotKey = "__mcp_tools", *kDriftKey = "__mcp_drift",
-                     *kKeptKey = "__mcp_kept", *kReadingKey = "__mcp_reading", *kScopesKey = "__mcp_scopes";
+                     *kKeptKey = "__mcp_kept", *kReadingKey = "__mcp_reading", *kScopesKey = "__mcp_scopes",
+                     *kAnswerKey = "__mcp_reads ";  // and the name of a tool
 
 constexpr std::int64_t kMostCountedFailures = 1'000'000'000;
 constexpr std::size_t kFingerprintDigits = 12;
@@ -75,16 +76,10 @@ void move_state(Json& record, McpEvent event) {
 // From a tool's name to its fingerprint.
 using ToolSnapshot = std::map<std::string, std::string>;
 
-std::string fingerprint(JsonView tool) {
-    const auto text = fmt::format("{}|{}|{}", json_text(tool.json("description")), json_text(tool.json("inputSchema")),
-                                  json_text(tool.json("annotations")));
-    return hex(sha256(text)).substr(0, kFingerprintDigits);
-}
-
 ToolSnapshot mcp_tool_snapshot(const Json& tools) {
     ToolSnapshot snapshot;
     for (JsonView tool : tools)
-        if (const auto name = tool.maybe_text("name")) snapshot[*name] = fingerprint(tool);
+        if (const auto name = tool.maybe_text("name")) snapshot[*name] = mcp_tool_fingerprint(tool);
     return snapshot;
 }
 
@@ -124,6 +119,12 @@ ORDER BY 1, 4)sql";
 
 }  // namespace
 
+std::string mcp_tool_fingerprint(JsonView tool) {
+    const auto text = fmt::format("{}|{}|{}", json_text(tool.json("description")), json_text(tool.json("inputSchema")),
+                                  json_text(tool.json("annotations")));
+    return hex(sha256(text)).substr(0, kFingerprintDigits);
+}
+
 std::string_view state_word(McpServerState state) { return kStateWords[static_cast<int>(state)]; }
 
 McpServerState mcp_server_state(JsonView record) {
@@ -160,7 +161,7 @@ void McpState::save_snapshot(const Json& tools) {
     save(kSnapshotKey, mcp_tool_snapshot(tools));
     std::map<std::string, bool> reading;
     for (JsonView tool : tools)
-        if (const auto name = tool.maybe_text("name")) reading[*name] = mcp_tool_reads(tool);
+        if (const auto name = tool.maybe_text("name")) reading[*name] = mcp_tool_reads(tool) != false;
     save(kReadingKey, reading);
 }
 
@@ -169,6 +170,15 @@ void McpState::save_drift(const Json& drift) { save(kDriftKey, drift.is_null() ?
 std::optional<bool> McpState::tool_reads(std::string_view tool) const {
     const Json reading = read(kReadingKey);
     return JsonView(reading).maybe_flag(tool);
+}
+
+std::optional<bool> McpState::answer(const std::string& tool, const std::string& fingerprint) const {
+    const Json answers = read(kAnswerKey + tool);
+    return JsonView(answers).maybe_flag(fingerprint);
+}
+
+void McpState::save_answer(const std::string& tool, const std::string& fingerprint, const Json& reads) {
+    save(kAnswerKey + tool, {{fingerprint, reads}});
 }
 
 std::optional<std::string> McpState::missing_scopes() const {
@@ -187,11 +197,11 @@ Json McpState::kept_address() const { return read(kKeptKey); }
 
 void McpState::save_kept_address(std::string_view address) { save(kKeptKey, address); }
 
-Json McpState::read(const char* key) const {
+Json McpState::read(const std::string& key) const {
     return parse_json(stream_state_read(db_, {connector_, key, connection_}).value_or("")).value_or(nullptr);
 }
 
-void McpState::save(const char* key, const Json& value) {
+void McpState::save(const std::string& key, const Json& value) {
     save_stream_state(db_, {connector_, key, connection_}, json_text(value));
 }
 
@@ -262,6 +272,15 @@ Json mcp_troubled_servers(db::Connection& db) {
             servers.push_back({{"connector", row.json(0)}, {"state", record["state"]}, {"sentence", *sentence}});
     }
     return servers;
+}
+
+Json mcp_open_questions(db::Connection& db) {
+    constexpr const char* kOpen = R"sql(
+SELECT connector, connection, substr(stream, 1+length(?1)) AS tool, key AS fingerprint
+FROM _tavro_connector_state s, json_each(s.value) WHERE substr(stream, 1, length(?1))=?1 AND type='null')sql";
+    Json questions = Json::array();
+    for (auto& row : db.query(kOpen, kAnswerKey)) questions.push_back(row.named_columns());
+    return questions;
 }
 
 }  // namespace tavro

@@ -15,6 +15,9 @@ namespace tavro {
 // How many names of a server's tools an answer lists, and how many characters of each.
 inline constexpr std::size_t kMostListedNames = 200, kLongestListedName = 100;
 
+// Another one whenever the server describes the tool otherwise.
+std::string mcp_tool_fingerprint(JsonView tool);
+
 enum class McpServerState { connected, unreachable, tools_changed, needs_sign_in, disconnected };
 // The word by which a state is stored and answered.
 std::string_view state_word(McpServerState state);
@@ -42,8 +45,13 @@ class McpState {
     // The drift that nobody has looked at, which the health report lists; null for none.
     void save_drift(const Json& drift);
 
-    // Whether a tool of the snapshot only reads; absent for one that nobody has looked at.
+    // False for a tool of the snapshot that may change something at the server; absent for one that nobody looked at.
     std::optional<bool> tool_reads(std::string_view tool) const;
+
+    // What a person says of a tool that leaves open whether it only reads. It holds for this fingerprint alone. Null
+    // asks for it (`mcp_open_questions`).
+    std::optional<bool> answer(const std::string& tool, const std::string& fingerprint) const;
+    void save_answer(const std::string& tool, const std::string& fingerprint, const Json& reads);
 
     // The scopes that the sign-ins lacked so far, by the server's own word and with a blank between them. Empty when it
     // named none; absent when nothing was missing.
@@ -55,8 +63,8 @@ class McpState {
     void save_kept_address(std::string_view address);
 
   private:
-    Json read(const char* key) const;
-    void save(const char* key, const Json& value);
+    Json read(const std::string& key) const;
+    void save(const std::string& key, const Json& value);
 
     db::Connection& db_;
     const std::string connector_, connection_;
@@ -80,5 +88,7 @@ std::optional<std::string> mcp_state_sentence(std::string_view label, JsonView r
 // servers that need a person, as [{connector, state, sentence}].
 Json mcp_pending_drifts(db::Connection& db);
 Json mcp_troubled_servers(db::Connection& db);
+// The tools that a stream called and that wait for a person's answer: [{connector, connection, tool, fingerprint}].
+Json mcp_open_questions(db::Connection& db);
 
 }  // namespace tavro

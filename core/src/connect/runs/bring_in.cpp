@@ -39,7 +39,7 @@ Json reading_tool(ProviderCallContext& context, const std::string& name) {
     const auto tool =
         std::find_if(tools.begin(), tools.end(), [&](JsonView listed) { return listed.maybe_text("name") == name; });
     if (tool == tools.end()) throw Error("the server has no such tool");
-    if (!mcp_tool_reads(*tool)) throw Error(writing_tool_refusal(name));
+    if (mcp_tool_reads(*tool) == false) throw Error(writing_tool_refusal(name));
     const auto schema = JsonView(*tool)["inputSchema"];
     auto needed = schema.texts("required");
     std::erase_if(needed, [&](const auto& name) { return schema["properties"].json(name).contains("default"); });
@@ -274,7 +274,7 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     auto context = mcp_server_call_context(services.providers, store, server, cancel);
     const auto before = stored_stream(*store_reader(store), server.address, tool);
     auto source = source_of(*context, tool, before);
-    ToolFields first(tool, before ? stream_columns(*store_reader(store), *before) : std::vector<ToolColumn>());
+    ToolFields first(before ? stream_columns(*store_reader(store), *before) : std::vector<ToolColumn>());
     read_first_pages(*context, source, first);
     // The sample's session ends before the runs open theirs.
     context.reset();
@@ -286,7 +286,7 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     if (before) types.mend(before->target_table, columns);
     const auto stream = store_stream(live, store, server, source, columns, key, cancel);
     save_mcp_token(live, store, server.address, server.token);
-    ToolFields all(tool, stream_columns(*store_reader(store), stream));
+    ToolFields all(stream_columns(*store_reader(store), stream));
     auto brought = run_twice(services, store, stream, source, &all, cancel);
     if (!brought.was_read) return std::move(brought.answer);
 

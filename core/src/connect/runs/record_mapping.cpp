@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "catalog/stream_tables.h"
+#include "catalog/tables.h"
 #include "db/connection.h"
 #include "definitions/connector.h"
 #include "runs/cursor_time.h"
@@ -213,7 +214,8 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
                           .key_columns = stream.key_columns,
                           .cursor_field = stream.incremental.cursor_field,
                           .raw = stream.raw,
-                          .deleted_flag = stream.deleted_flag};
+                          .deleted_flag = stream.deleted_flag,
+                          .no_value = texts_for_no_value(db, stream.target_table)};
     for (const auto& [column, path] : paths.items())
         mapping.columns.push_back({column, path.get<std::string>(), "text"});
     for (auto& row :
@@ -256,7 +258,8 @@ void check_fetch_transforms(db::Connection& db, const StreamSpec& stream) {
 }
 
 RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::string> records,
-                           const std::optional<CellFormat>& file_cells) {
+                           std::optional<CellFormat> file_cells) {
+    if (file_cells) file_cells->no_value = mapping.no_value;
     const auto now = Clock::now();
     RowsResult result;
     result.count = records.size();

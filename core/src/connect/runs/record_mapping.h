@@ -45,6 +45,7 @@ struct RecordMapping {
     std::optional<std::string> deleted_flag = {};  // the column with the service's mark of a deleted record
     // The records' members of which a column takes something. When given, the other ones are told of.
     std::optional<std::set<std::string, std::less<>>> mapped_members = {};
+    std::vector<std::string> no_value = {};  // as in CellFormat
 };
 
 // The members of a record to which these paths ({column: path}) may lead.
@@ -92,7 +93,7 @@ struct RowsResult {
 // The records are JSON texts, as the sandbox gives them. When the code has read a CSV file, `file_cells` tells how
 // the texts for columns of numbers and dates are written.
 RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::string> records,
-                           const std::optional<CellFormat>& file_cells = {});
+                           std::optional<CellFormat> file_cells = {});
 
 // The columns whose path found nothing in any of that many records; none when there was no record.
 std::vector<std::string> mapping_never_matched(const RecordMapping& mapping, std::span<const std::size_t> misses,

@@ -77,7 +77,14 @@ class Fixtures {
         const auto call = request.method + " " + target.path;
         std::lock_guard lock(mutex_);
         calls_.push_back(call);
-        require_reading(request, query);
+        // What a run would refuse is refused here too.
+        if (!is_mcp_connector(connector_.spec)) {
+            allowed_address(connector_.spec, {request.method, request.path, query, request_part("body", request.body)},
+                            /*may_write=*/false);
+        } else if (McpState(*store_reader(store_), connector_.name, kDefaultConnection).tool_reads(request.path) ==
+                   false) {
+            throw Error(writing_tool_refusal(request.path));
+        }
         if (const auto* fixture = find(request.method, target)) return fixture_answer(request.method, *fixture);
         unmatched_.push_back(call);
         return http_answer(404, "", Json::object());
@@ -88,19 +95,6 @@ class Fixtures {
     const std::vector<std::string>& unmatched() const { return unmatched_; }
 
   private:
-    // What a run would refuse is refused here too.
-    void require_reading(const sandbox::HttpRequest& request, const Json& query) const {
-        if (!is_mcp_connector(connector_.spec)) {
-            allowed_address(connector_.spec, {request.method, request.path, query, request_part("body", request.body)},
-                            /*may_write=*/false);
-        } else if (request.method == "MCP") {
-            const Json undeclared = {{"name", request.path}};
-            const auto known =
-                McpState(*store_reader(store_), connector_.name, kDefaultConnection).tool_reads(request.path);
-            if (!known.value_or(mcp_tool_reads(undeclared))) throw Error(writing_tool_refusal(request.path));
-        }
-    }
-
     // A key is a path, maybe after a method, and maybe with a part of the query. Null when none fits; the most exact
     // one wins.
     const Json* find(const std::string& method, const Target& target) const {

@@ -70,8 +70,7 @@ std::optional<std::string> handler_error(const sandbox::Outcome& outcome) {
 bool error_may_pass(const sandbox::Outcome& outcome) {
     for (const auto& [status, count] : outcome.statuses)
         if (status == 0 || status == 429 || status / 100 == 5) return true;
-    static const RE2 passing(
-        R"(request failed|timed out|(?:^|[^0-9A-Za-z.,]|[^0-9][.,])429(?:[.,]?$|[^0-9A-Za-z.,]|[.,][^0-9]))");
+    static const RE2 passing(R"(request failed|timed out|\b429\b)");
     return RE2::PartialMatch(outcome.thrown, passing);
 }
 

@@ -148,6 +148,10 @@ std::optional<std::string> type_of_column(db::Connection& db, std::string_view t
     return db.find<std::string>("SELECT type FROM _tavro_columns WHERE table_name=? AND name=?", table, column);
 }
 
+std::vector<std::string> texts_for_no_value(db::Connection& db, std::string_view table) {
+    return db.texts("SELECT value FROM _tavro_tables, json_each(no_value) WHERE name=?", table);
+}
+
 Json table_define(const Caller& caller, TableDefinition table) {
     require_right(caller.person, "schema");
     check_definition(table);

@@ -16,6 +16,8 @@ namespace tavro {
 bool catalogued_table(db::Connection& db, std::string_view name);
 // The catalogue's word for the type of a table's column; absent when there is no such column.
 std::optional<std::string> type_of_column(db::Connection& db, std::string_view table, std::string_view column);
+// What stands in the files of the table's recipe or stream where a number or date has no value, such as "NA".
+std::vector<std::string> texts_for_no_value(db::Connection& db, std::string_view table);
 
 struct ColumnDefinition {
     std::string name;

@@ -220,7 +220,7 @@ class Eraser {
 // The places that still hold a text, in words for whoever decides about them.
 class Search {
   public:
-    Search(db::Connection& db, const PersonTexts& texts) : db_(db), texts_(texts) {}
+    Search(db::Connection& db, PersonTexts texts) : db_(db), texts_(std::move(texts)) {}
 
     Names places() {
         Names places = entries_of("sqlite_schema");
@@ -282,7 +282,7 @@ class Search {
     }
 
     db::Connection& db_;
-    const PersonTexts& texts_;
+    const PersonTexts texts_;
 };
 
 }  // namespace
@@ -318,7 +318,9 @@ ErasureReport erase_person(Store& store, const Erasure& erasure) {
             report.left.push_back(fmt::format("{}: {}", subject, error.what()));
         }
     };
-    take_last_step("whatever could not be read", [&] { report.left = Search(*store_reader(store), person).places(); });
+    take_last_step("whatever could not be read", [&] {
+        report.left = Search(*store_reader(store), PersonTexts(texts, /*in_longer_addresses=*/true)).places();
+    });
     for (const auto& view : emptied_views)
         take_last_step("the view " + view + " is empty until `view_refresh`",
                        [&] { refresh_matview(store, kAdministrator, view); });

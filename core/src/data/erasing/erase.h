@@ -28,7 +28,8 @@ struct ErasureReport {
     std::map<std::string, std::int64_t> erased;
     // The workspace as it was before; absent when there was nothing to erase.
     std::optional<std::filesystem::path> copy;
-    // A line for each place that still holds a text, since a person decides there.
+    // A line for each place that still holds a text, also at the beginning of a longer address, since a person decides
+    // there.
     std::vector<std::string> left;
 };
 

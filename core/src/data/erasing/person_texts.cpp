@@ -25,9 +25,6 @@ constexpr std::size_t kLeastBeginning = 3;
 // Earlier releases too cut the statements of the audit at this length. Whatever is shorter, and ends without an
 // ellipsis, is whole.
 constexpr std::size_t kShortestCut = 200;
-// An address may stand in the name of a file. No domain ends like these.
-constexpr std::string_view kFileEndings[] = {"csv", "txt",  "json", "xml",  "html", "pdf", "eml", "vcf",
-                                             "xls", "xlsx", "doc",  "docx", "png",  "jpg", "jpeg"};
 constexpr std::string_view kEllipsis = "…";
 // Those in which a file may be that is no UTF-8.
 constexpr const char* kEncodings[] = {"utf-16le",     "utf-16be",   "windows-1252", "windows-1250",
@@ -86,13 +83,6 @@ UChar32 char_before(std::string_view text, std::size_t at) {
     UChar32 c;
     U8_PREV(bytes, 0, index, c);
     return c;
-}
-
-// Whether the text goes on with a dot and another part of a domain.
-bool goes_on_as_domain(std::string_view text) {
-    if (!text.starts_with('.') || !joins_words(char_at(text, 1))) return false;
-    const auto part = text.substr(1, text.find_first_not_of("abcdefghijklmnopqrstuvwxyz", 1) - 1);
-    return std::ranges::find(kFileEndings, part) == std::end(kFileEndings);
 }
 
 std::optional<UChar32> hex_number(std::string_view digits, std::size_t length) {
@@ -199,14 +189,15 @@ std::shared_ptr<const RE2> bytes_in_other_encodings(std::string_view text) {
 
 }  // namespace
 
-PersonTexts::PersonTexts(std::span<const std::string> texts) {
+PersonTexts::PersonTexts(std::span<const std::string> texts, bool in_longer_addresses) {
     for (const auto& given : texts) {
         auto letters = comparable(trim(given));
         const auto says_something = replace_symbols(letters, "");
         if (!valid_utf8(given) || char_count(says_something) < kLeastLetters)
             throw Error(fmt::format("'{}' names nobody: give two letters or digits at least", clean_utf8(given)));
         const bool is_address = letters.find(' ') == letters.npos && letters.find_first_of("@.") != letters.npos;
-        texts_.push_back({std::move(letters), is_address, bytes_in_other_encodings(trim(given))});
+        const bool may_go_on = !is_address || in_longer_addresses;
+        texts_.push_back({std::move(letters), is_address, may_go_on, bytes_in_other_encodings(trim(given))});
     }
 }
 
@@ -221,7 +212,7 @@ bool PersonTexts::begins_whole(const Text& text, std::string_view value, std::si
 bool PersonTexts::ends_whole(const Text& text, std::string_view value, std::size_t end) {
     if (!joins_words(char_before(text.letters, text.letters.size()))) return true;
     if (joins_words(char_at(value, end))) return false;
-    return !text.is_address || !goes_on_as_domain(value.substr(end));
+    return text.may_go_on || char_at(value, end) != '.' || !joins_words(char_at(value, end + 1));
 }
 
 bool PersonTexts::is_in(const Text& text, std::string_view value) {

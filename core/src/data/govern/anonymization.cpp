@@ -35,7 +35,9 @@ struct PersonalData {
     const char* value_pattern;  // null where values look like anything
 };
 
-// The kinds of personal data. The first kind that fits a column is the one suggested.
+// The kinds of personal data. The first kind that fits a column is the one suggested. The patterns are sought anywhere
+// in a name, since many names join their words, like `mailingcity`. Only syllables that many other words hold have to
+// begin a word.
 const std::vector<PersonalData>& personal_data() {
     static const std::vector<PersonalData> kinds = {
         {"email",
@@ -48,7 +50,7 @@ const std::vector<PersonalData>& personal_data() {
          {"phone_last", {2}},
          {{"anonymization.pseudonym", {}}},
          "a phone number identifies a person",
-         R"((?i)(phone|mobile|tel|gsm|cell))",
+         R"((?i)(phone|mobile|gsm|(^|_)(tel|cell)))",
          R"(^\+?[0-9][0-9 .\-()]{6,18}[0-9]$)"},
         {"last_name",
          {"initial", {}},
@@ -72,19 +74,19 @@ const std::vector<PersonalData>& personal_data() {
          {"year_only", {}},
          {{"anonymization.month_only", {}}},
          "a birth date is a strong identifier",
-         R"((?i)(birth|dob|born|naissance))",
+         R"((?i)(birth|(^|_)dob|born|naissance))",
          nullptr},
         {"address",
          {"anonymization.keep_first", {2}},
          {},
          "an address locates a person",
-         R"((?i)(address|street|adresse|rue|city|town|ville|postal|zip|postcode|country_region))",
+         R"((?i)(address|street|adresse|(^|_)rue(_|$)|city|town|ville|postal|zip|postcode|country_region))",
          nullptr},
         {"identifier",
          {"hide", {}},
          {},
          "an official identifier is never needed to analyse",
-         R"((?i)(iban|bic|ssn|social_sec|passport|national_id|tax_id|siret_perso|id_card|licen[sc]e_number|card_number|credit_card|vat_number_perso))",
+         R"((?i)(iban|(^|_)(bic|ssn)|social_sec|passport|national_id|tax_id|siret_perso|id_card|licen[sc]e_number|card_number|credit_card|vat_number_perso))",
          R"(^[A-Z]{2}[0-9]{2}[A-Z0-9]{10,30}$)"},
         {"network",
          {"hide", {}},
@@ -101,39 +103,16 @@ using Texts = std::vector<std::string>;
 // Whether a column like `status_name` names things. Unless it says whose name it is, its values must look like those of
 // people: most have two words or more.
 bool names_things(const std::string& column, const Texts& values) {
-    constexpr const char* kPeople =
-        "(?i)(^name|(^|_)(full|display|nick|middle|maiden|contact|customer|owner|employee|person|user|member|author|"
-        "creator|assignee|manager)_?name)$";
+    constexpr const char* kPeople = "(?i)(^name|(^|_)(full|contact|customer|owner|employee)_?name)$";
     if (values.size() < kFewestValues || RE2::PartialMatch(column, kPeople)) return false;
     const auto is_one_word = [](const auto& value) { return first_word(value).size() == trim(value).size(); };
     return static_cast<std::size_t>(std::ranges::count_if(values, is_one_word)) * 2 > values.size();
 }
 
-// The patterns are sought anywhere in a name, since many names join their words, like `mailingcity`. So the words that
-// hold one by chance are taken out first. The mark in their place keeps the letters around them apart.
-std::string without_false_friends(std::string name) {
-    static const RE2 words(
-        "(?i)("
-        // tel: `tell` stands in bestellung, erstellt, hersteller, satellite, intelligence and dentelle
-        "tell|hotel|hostel|motel|titel|kapitel|mittel|drittel|viertel|zettel|pastel|atelier|telemetr|telegra|televis|"
-        "teletravail|telecharg|"
-        // cell, mobile
-        "cancell|excell|miscell|parcell|chancell|cellule|cellar|automobile|immobile|"
-        // city: `icity` stands in electricity, publicity and specificity
-        "icity|capacity|opacity|velocity|scarcity|"
-        // rue, zip
-        "true|accrue|congrue|rueck|frueh|pruef|gruen|gzip|unzip|"
-        // bic, ssn, dob
-        "cubic|bicycl|businessn|processn|classn|accessn|adobe)");
-    RE2::GlobalReplace(&name, words, ".");
-    return name;
-}
-
 const PersonalData* kind_by_name(const std::string& column, const Texts& values) {
-    const auto name = without_false_friends(column);
     for (const auto& kind : personal_data()) {
         const bool things = kind.category == kFullName && names_things(column, values);
-        if (!things && RE2::PartialMatch(name, kind.name_pattern)) return &kind;
+        if (!things && RE2::PartialMatch(column, kind.name_pattern)) return &kind;
     }
     return nullptr;
 }

@@ -1,12 +1,11 @@
 #include "imports/cells.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
-#include "base/ascii.h"
 #include "base/json.h"
 #include "base/text.h"
 
@@ -24,12 +23,6 @@ CellRefusal refusal(std::string_view cell, std::string_view problem) {
     return {std::string(problem), std::string(first_chars(cell, kShownCharacters))};
 }
 
-bool names_no_finite_number(std::string_view number) {
-    if (number.starts_with('+') || number.starts_with('-')) number.remove_prefix(1);
-    static constexpr std::array<std::string_view, 3> kWords = {"inf", "infinity", "nan"};
-    return std::ranges::any_of(kWords, [&](std::string_view word) { return ascii_iequals(number, word); });
-}
-
 constexpr std::string_view kUnclearNumber =
     "has a comma or point that may group digits or begin a fraction: give decimal='.' or decimal=','";
 
@@ -39,9 +32,10 @@ NumberFormat::Reading read_number(std::string_view cell, const CellFormat& forma
 }
 
 Converted real_value(std::string_view cell, const CellFormat& format) {
+    static const RE2 no_finite_number("(?i)[+-]?(inf|infinity|nan)");
     const auto reading = read_number(cell, format, false);
     if (const auto number = parse_number(reading.number.value_or(""))) return *number;
-    if (names_no_finite_number(cell)) return nullptr;
+    if (RE2::FullMatch(cell, no_finite_number)) return nullptr;
     return refusal(cell, reading.unclear ? kUnclearNumber : "is not a number");
 }
 
@@ -89,29 +83,14 @@ Converted json_value(std::string_view cell, const CellFormat&) {
     return json_text(*json);
 }
 
-struct Conversion {
-    std::string_view column_type;
-    Converted (*convert)(std::string_view cell, const CellFormat& format);
-    bool knows_no_value = true;
+constexpr std::pair<std::string_view, Converted (*)(std::string_view, const CellFormat&)> kConversions[] = {
+    {"real", real_value}, {"integer", integer_value}, {"boolean", boolean_value},
+    {"date", date_value}, {"datetime", date_value},   {"json", json_value},
 };
-
-constexpr std::array<Conversion, 6> kConversions = {{
-    {"real", real_value},
-    {"integer", integer_value},
-    {"boolean", boolean_value},
-    {"date", date_value},
-    {"datetime", date_value},
-    {"json", json_value, false},
-}};
 
 }  // namespace
 
 std::string CellRefusal::text() const { return cell.empty() ? problem : fmt::format("'{}' {}", cell, problem); }
-
-bool names_no_value(std::string_view cell) {
-    static constexpr std::array<std::string_view, 6> kWords = {"na", "n/a", "#n/a", "null", "\\n", "none"};
-    return std::ranges::any_of(kWords, [&](std::string_view word) { return ascii_iequals(cell, word); });
-}
 
 bool holds_numbers(std::string_view type) { return type == "real" || type == "integer"; }
 
@@ -120,12 +99,13 @@ bool holds_dates(std::string_view type) { return type == "date" || type == "date
 Converted convert_import_cell(std::string_view cell, const CellFormat& format) {
     cell = trim(cell);
     if (cell.empty()) return nullptr;
-    const auto conversion = std::ranges::find(kConversions, format.column_type, &Conversion::column_type);
-    if (conversion == kConversions.end()) return std::string(cell);
-    auto converted = conversion->convert(cell, format);
-    const bool refused = std::holds_alternative<CellRefusal>(converted);
-    if (refused && conversion->knows_no_value && names_no_value(cell)) return nullptr;
-    return converted;
+    const auto is_told = [&](const std::string& text) { return ascii_iequals(cell, text); };
+    for (const auto& [type, convert] : kConversions) {
+        if (type != format.column_type) continue;
+        if (std::ranges::any_of(format.no_value, is_told)) return nullptr;
+        return convert(cell, format);
+    }
+    return std::string(cell);
 }
 
 }  // namespace tavro

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -22,19 +23,18 @@ struct CellRefusal {
 bool holds_numbers(std::string_view column_type);
 bool holds_dates(std::string_view column_type);
 
-// Whether the cell is one of the words that programs write where there is no value, such as NA, NULL and \N.
-bool names_no_value(std::string_view cell);
-
 // How the cells that feed one table column are read.
 struct CellFormat {
     std::string column_type;  // the catalogue's word; any but the known ones takes a cell as text
     NumberFormat numbers = {};
     DateFormat dates = {};
     bool one_currency = true;  // where there are several, none is taken off
+    // The texts that somebody has told to stand for no value, in any capitals. A column of texts keeps them.
+    std::span<const std::string> no_value = {};
 };
 
 // The value that a table column gets for one cell of a file; white space around the cell does not count, and an empty
-// cell gives NULL. So does a word for no value, unless the column takes it as a text.
+// cell gives NULL.
 std::variant<db::Value, CellRefusal> convert_import_cell(std::string_view cell, const CellFormat& format);
 
 }  // namespace tavro

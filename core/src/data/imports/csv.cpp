@@ -1,6 +1,7 @@
 #include "imports/csv.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 #include <array>
@@ -30,15 +31,12 @@ constexpr std::size_t kJudgedBytes = 1000;
 // for any other text.
 std::string_view other_format(std::string_view text) {
     if (text.starts_with("%PDF-") || text.find('\0') != text.npos) return "in a program's own format";
-    constexpr std::string_view kJsonStarts[] = {"{\"", "{}", "[{", "[\"", "[[", "[]"};
-    constexpr std::string_view kMarkupStarts[] = {"<?xml", "<!doctype", "<!--", "<html"};
-    const auto beginning = ascii_lower(remove_space(text.substr(0, kJudgedBytes)));
-    const auto starts_with = [&](std::string_view start) { return beginning.starts_with(start); };
-    if (std::ranges::any_of(kJsonStarts, starts_with)) return "JSON";
+    static const RE2 json(R"(^(\{["}]|\[["{[\]]))");
     // The names of columns may stand in tags too, as <DATE> or <b>Date</b>, but not in tags within tags.
-    const bool nests_elements = beginning.starts_with('<') && beginning.find("</") != beginning.npos &&
-                                beginning.find("><") == beginning.find('>');
-    return nests_elements || std::ranges::any_of(kMarkupStarts, starts_with) ? "HTML or XML" : "";
+    static const RE2 markup(R"((?i)^<(\?xml|!doctype|!--|html|[^>]*>(<.*)?</))", RE2::Latin1);
+    const auto beginning = remove_space(text.substr(0, kJudgedBytes));
+    if (RE2::PartialMatch(beginning, json)) return "JSON";
+    return RE2::PartialMatch(beginning, markup) ? "HTML or XML" : "";
 }
 
 void refuse_other_format(std::string_view text) {

@@ -9,21 +9,19 @@
 #include "base/months.h"
 #include "base/numbers.h"
 #include "base/text.h"
-#include "imports/cells.h"
 #include "imports/dates.h"
 
 namespace tavro {
 
 namespace {
 
-// Numbers, dates and times are values. "NA" and cells without a letter or digit hold nothing.
+// Numbers, dates and times are values. Cells without a letter or digit hold nothing.
 enum class Content { nothing, word, value };
 
 Content content_of(std::string_view cell) {
     const auto is_sign = [](char c) { return static_cast<unsigned char>(c) < 0x80 && !is_alnum(c) && c != '%'; };
     cell = trim(cell);
-    if (std::ranges::all_of(cell, is_sign) || names_no_value(cell) || ascii_iequals(cell, "nan"))
-        return Content::nothing;
+    if (std::ranges::all_of(cell, is_sign)) return Content::nothing;
     if (cell.find_first_of("0123456789") == cell.npos) return Content::word;
     static const RE2 kMonthOrTime(
         R"((19|20)\d\d[-/](0[1-9]|1[0-2])|(0[1-9]|1[0-2])[-/.](19|20)\d\d|\d\d?:\d\d(:\d\d)?)");

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 #include <vector>
 
 #include "base/text.h"
@@ -41,24 +42,32 @@ Json outer_lines(const std::vector<CsvFile::Line>& lines) {
     return shown_lines;
 }
 
-Json column_profiles(const CsvFile& csv) {
+Json column_profiles(const CsvFile& csv, const std::vector<std::string>& no_value) {
     struct Filled {
-        std::size_t cells = 0;
-        std::string_view first;
+        std::size_t cells = 0, with_digit = 0;
+        std::string_view first = {};
+        std::map<std::string_view, std::size_t> words = {};  // how often each cell without a digit stands there
     };
     std::vector<Filled> columns(std::min(csv.header.size(), kShownColumns));
     for (std::size_t row = 0; row < csv.row_count(); ++row) {
         for (std::size_t column = 0; column < std::min(csv.width(row), columns.size()); ++column) {
             const auto cell = csv.cell(row, column);
-            if (!is_blank(cell) && columns[column].cells++ == 0) columns[column].first = cell;
+            auto& [cells, with_digit, first, words] = columns[column];
+            if (is_blank(cell) || contains(no_value, trim(cell))) continue;
+            if (cells++ == 0) first = cell;
+            if (cell.find_first_of("0123456789") != cell.npos)
+                ++with_digit;
+            else if (words.size() <= kSampleRows)
+                ++words[trim(cell)];
         }
     }
     Json profiles = Json::array();
     for (std::size_t column = 0; column < columns.size(); ++column) {
-        const auto& [cells, first] = columns[column];
+        const auto& [cells, with_digit, first, words] = columns[column];
         profiles.push_back({{"column", abridged(csv.header[column], kColumnCharacters)},
                             {"filled", cells},
                             {"example", cells == 0 ? Json() : Json(shown(csv, first))}});
+        if (!words.empty() && words.size() <= kSampleRows && with_digit * 2 > cells) profiles.back()["words"] = words;
     }
     if (columns.size() < csv.header.size()) profiles.push_back({{"more", csv.header.size() - columns.size()}});
     return profiles;
@@ -81,7 +90,8 @@ std::string encoding_question(const CsvFile& csv) {
 
 }  // namespace
 
-Json csv_profile(std::string_view file, std::string_view name, const CsvFile& csv) {
+Json csv_profile(std::string_view file, std::string_view name, const CsvFile& csv,
+                 const std::vector<std::string>& no_value) {
     // With this mark every figure of the file is read as it is meant, or the import itself has to find out, or ask.
     const auto numbers = FileSigns(csv).numbers();
     const char mark = leaves_mark_open(numbers) ? 0 : numbers.decimal_mark();
@@ -98,7 +108,7 @@ Json csv_profile(std::string_view file, std::string_view name, const CsvFile& cs
         {"rows", csv.row_count()},
         {"delimiter", std::string(1, csv.delimiter)},
         {"encoding", csv.encoding},
-        {"columns", column_profiles(csv)},
+        {"columns", column_profiles(csv, no_value)},
         {"sample", std::move(sample)},
         {"next",
          fmt::format(
@@ -119,7 +129,7 @@ Json reading_remarks(const CsvFile& csv) {
     return remarks;
 }
 
-std::string open_question(const CsvFile& csv, Answered answered) {
+std::string open_question(const CsvFile& csv, const Answered& answered) {
     if (!csv.header_is_open && !csv.end_is_open && !csv.encoding_is_open) return {};
     auto question = fmt::format(
         "ask the user what the file leaves open, and give all answers with each call for it. Its lines (delimiter='{}'):",
@@ -156,7 +166,7 @@ std::string open_question(const CsvFile& csv, Answered answered) {
     return question;
 }
 
-Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format, Answered answered) {
+Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format, const Answered& answered) {
     refuse_under_policy(caller.sight());
     require_right(caller.person, "read");
     auto stored = load_stored_file(*store_reader(caller.store), caller.sight(), file);
@@ -164,7 +174,7 @@ Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& 
     const auto question = open_question(csv, answered);
     // Whoever saw a guess would take its names for granted.
     if (csv.header_is_open || csv.encoding_is_open) throw Error(question);
-    auto profile = csv_profile(file, stored.name, csv);
+    auto profile = csv_profile(file, stored.name, csv, answered.no_value);
     if (!question.empty()) profile["question"] = question;
     profile.update(stored.remarks);
     return profile;

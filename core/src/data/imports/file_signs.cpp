@@ -10,7 +10,7 @@ namespace tavro {
 namespace {
 
 // What is still to be learned from a column. One that feeds numbers shows how they are written although some of its
-// cells hold none; any other is asked until a cell is neither.
+// cells hold none; any other is asked until a cell with a digit is neither.
 struct Learner {
     bool feeds_numbers = false, feeds_dates = false;
     bool numbers = true, dates = true;
@@ -18,9 +18,9 @@ struct Learner {
     bool ended() const { return !numbers && !dates; }
 
     void learn(std::string_view cell, ColumnSigns& signs) {
+        if (cell.find_first_of("0123456789") == cell.npos) return;
         const bool shows_number = numbers && learn_number(cell, signs);
         const bool shows_date = dates && signs.dates.learn(cell);
-        if (!shows_number && !shows_date && names_no_value(cell)) return;
         numbers = shows_number || (numbers && feeds_numbers);
         dates = shows_date || (dates && feeds_dates);
     }

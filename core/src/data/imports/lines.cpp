@@ -177,7 +177,8 @@ void LineReader::learn_formats(const std::vector<ColumnMatch>& matches) {
             format = {
                 .column_type = type,
                 .numbers = number_format(place, position),
-                .dates = {.order = order_of(signs_.column(position).dates), .languages = signs_.dates().languages}};
+                .dates = {.order = order_of(signs_.column(position).dates), .languages = signs_.dates().languages},
+                .no_value = settings_.no_value};
     }
 }
 
@@ -255,14 +256,13 @@ EarlierFiles LineReader::shown() const {
             .lines = {csv_.header, said_by(csv_.above), said_by(csv_.below)}};
 }
 
-std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>& values, WordCounts* no_values) {
+std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>& values) {
     if (auto fault = csv_.fault(line); !fault.empty()) return {{"", {std::move(fault)}}};
 
     std::vector<LineFault> faults;
     std::vector<std::size_t> refused;
     for (std::size_t place = 0; place < columns_.size(); ++place) {
         auto refusal = read_cells(line, targets_[place], values[place]);
-        if (no_values && values[place] == db::Value() && !refusal) count_words(line, place, *no_values);
         if (!refusal) continue;
         faults.push_back({fmt::format("column {}: ", columns_[place]), *std::move(refusal)});
         refused.push_back(place);
@@ -284,12 +284,6 @@ std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>
         }
     }
     return faults;
-}
-
-void LineReader::count_words(std::size_t line, std::size_t place, WordCounts& counts) const {
-    for (const auto& source : targets_[place].sources)
-        if (const auto word = trim(csv_.cell(line, source.position)); !word.empty())
-            ++counts[columns_[place]][std::string(word)];
 }
 
 std::optional<CellRefusal> LineReader::read_cells(std::size_t line, const Target& target, db::Value& value) const {

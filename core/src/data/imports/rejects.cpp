@@ -10,7 +10,7 @@ namespace tavro {
 
 namespace {
 
-constexpr std::size_t kSampledLines = 10, kShownRanges = 20;
+constexpr std::size_t kSampledLines = 10, kShownRanges = 20, kShownWords = 20;
 
 }  // namespace
 
@@ -26,6 +26,9 @@ void Rejects::add(std::size_t line, const std::vector<LineFault>& faults) {
         });
         if (group == groups_.end()) group = groups_.insert(group, {fault});
         ++group->lines;
+        const auto& cell = fault.refusal.cell;
+        const bool is_word = !cell.empty() && cell.find_first_of("0123456789") == cell.npos;
+        if (is_word && (words_.size() < kShownWords || words_.contains(cell))) ++words_[cell];
         auto& ranges = group->ranges;
         if (!ranges.empty() && ranges.back().second + 1 == line) {
             ranges.back().second = line;
@@ -58,7 +61,14 @@ std::string Rejects::text() const {
     for (const auto& group : groups_)
         texts.push_back(
             fmt::format("{} ({} {})", group.first.text(), group.lines == 1 ? "line" : "lines", lines_text(group)));
+    if (!words_.empty()) texts.push_back(question());
     return join(texts, "; ");
+}
+
+std::string Rejects::question() const {
+    std::vector<std::string> words;
+    for (const auto& [word, cells] : words_) words.push_back(fmt::format("'{}' ({})", word, cells));
+    return words.empty() ? "" : "give those of these cells in `no_value` that stand for no value: " + join(words, ", ");
 }
 
 }  // namespace tavro

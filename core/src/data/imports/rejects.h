@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -28,8 +29,10 @@ class Rejects {
     const Json& sample() const { return sample_; }
     // Each kind of fault in each column, with its first cell and its lines: [{reason, lines: "2-5, 9"}].
     Json reasons() const;
-    // The same as a sentence.
+    // The same as a sentence, with the question.
     std::string text() const;
+    // Asks which of the refused cells without a digit stand for no value; empty where there are none.
+    std::string question() const;
 
   private:
     struct Group {
@@ -42,6 +45,7 @@ class Rejects {
     std::size_t count_ = 0;
     Json sample_ = Json::array();
     std::vector<Group> groups_;
+    std::map<std::string, std::size_t> words_;  // the refused cells without a digit, and how often each stands there
 };
 
 }  // namespace tavro

@@ -24,7 +24,7 @@ std::optional<std::size_t> line_count(const JsonView& arguments, const char* nam
 
 Json merge_import_settings(const Json& arguments, Json settings) {
     for (const char* name : {"table", "key_columns", "mode", "columns", "decimal", "date_order", "delimiter",
-                             "source_column", "period_column", "encoding", "header_line"}) {
+                             "source_column", "period_column", "encoding", "header_line", "no_value"}) {
         const auto& value = member(arguments, name);
         if (!value.is_null()) settings[name] = value;
     }
@@ -43,7 +43,8 @@ ImportSettings import_settings(const Json& merged) {
                         .source_column = settings.maybe_text("source_column"),
                         .period_column = settings.maybe_text("period_column"),
                         .encoding = settings.text("encoding"),
-                        .header_line = line_count(settings, "header_line")};
+                        .header_line = line_count(settings, "header_line"),
+                        .no_value = settings.texts("no_value")};
     if (read.table.empty()) throw Error("`table` (or a `recipe`) is required");
     if (std::ranges::find(kModes, read.mode) == kModes.end()) throw Error("mode: append | upsert | replace_period");
     if (read.decimal.empty()) read.decimal = "auto";

@@ -35,6 +35,7 @@ struct ImportSettings {
     std::string encoding;                      // of a file that is not Unicode
     std::optional<std::size_t> header_line;    // as in CsvFormat
     std::optional<std::size_t> lines_below;    // likewise; no recipe has it, since a later file may end otherwise
+    std::vector<std::string> no_value = {};    // as in CellFormat
     EarlierFiles earlier = {};
 
     bool replaces_period() const { return mode == "replace_period"; }

@@ -382,6 +382,8 @@ constexpr Column kColumns[] = {
     {"_tavro_outbox", "made_for", "TEXT", 43},
     {"_tavro_matviews", "versions", "TEXT", 44},
     {"_tavro_metric_points", "versions", "TEXT", 44},
+    // The texts that stand for no value in the files of the table's recipe or stream, as a JSON array.
+    {"_tavro_tables", "no_value", "TEXT", 47},
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {
@@ -522,6 +524,17 @@ UPDATE _tavro_matviews SET versions=(SELECT json_group_object(key, iif(type='int
 WHERE versions IS NOT NULL)sql");
 }
 
+// Earlier releases guessed by its name whether a remote tool only reads, unless its server said so. What they let the
+// code of a stored stream call counts as a person's answer, until the server changes the tool (remote_mcp/state.cpp).
+constexpr const char* kToolsOfStreams = R"sql(
+INSERT OR IGNORE INTO _tavro_connector_state(connector, stream, connection, value, saved_at)
+SELECT connector, '__mcp_reads ' || t.key, connection, json_object(t.value, json('true')), datetime('now')
+FROM _tavro_connector_state s JOIN _tavro_connector_state r USING(connector, connection)
+JOIN _tavro_connectors c ON c.name=connector JOIN json_each(s.value) t JOIN json_each(r.value) o ON o.key=t.key
+WHERE s.stream='__mcp_tools' AND r.stream='__mcp_reading' AND o.value
+    AND c.spec GLOB '*["''`]' || t.key || '[\''`]*';
+DELETE FROM _tavro_connector_state WHERE stream='__mcp_reading')sql";
+
 // SQL, or a function where that alone does not do.
 using Change = std::variant<const char*, void (*)(db::Connection&)>;
 
@@ -627,6 +640,10 @@ CREATE INDEX _tavro_outbox_rows ON _tavro_outbox(table_name, row_key, id))sql",
     {44, "", find_what_was_computed_from,
      "only who sees everything reads the persisted views that were not refreshed since"},
     {45, "", keep_row_numbers, "copies number the rows of some imported tables anew"},
+    {46, "", kToolsOfStreams, "a person is asked again whether some remote tools only read"},
+    // Earlier releases took these for no value in every file, and asked nobody.
+    {47, R"sql(
+UPDATE _tavro_tables SET no_value='["NA","N/A","#N/A","NULL","\\N","none"]' WHERE owner IS NOT NULL)sql"},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

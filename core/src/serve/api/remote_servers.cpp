@@ -73,6 +73,7 @@ Answer local_mcp_probe(AdministratorCall& call) {
 
 Answer mcp_review(WorkspaceCall& call) {
     return tracked(call, "mcp_review_tools", [&] {
+        if (call.body.has("answer")) return mcp_answer_question(call.caller, call.body["answer"]);
         return mcp_drift_review(call.server.providers, call.caller, call.body.text("url"), call.server.stop.token());
     });
 }

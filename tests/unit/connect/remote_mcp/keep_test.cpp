@@ -35,6 +35,21 @@ TEST_F(McpKeep, AKeptTokenServesWhereNoneIsTyped) {
     EXPECT_EQ(window_entry()["state"], "connected");
 }
 
+TEST_F(McpKeep, AToolThatDoesNotSayWhetherItReadsComesInOnceAPersonHasSaidSo) {
+    remote.tools = json(R"([{"name":"orders"}])");
+    const auto bring_orders = [&] { return bring_in({{"tool", "orders"}}); };
+    const auto questions = [&] { return route(api::mcp_connections).at("questions"); };
+    bring_orders();
+    EXPECT_EQ(questions(), Json::array()) << "the server is not connected yet";
+    keep();
+    EXPECT_THAT(bare_text(bring_orders()), testing::HasSubstr("does not say whether its tool 'orders' only reads"));
+    EXPECT_TRUE(remote.messages("tools/call").empty());
+    Json answer = questions().at(0);
+    answer["reads"] = true;
+    route(api::mcp_review, {{"answer", answer}});
+    EXPECT_EQ(bring_orders()["rows_written"], 2);
+}
+
 TEST_F(McpKeep, ARefusedTokenChangesNothing) {
     EXPECT_THAT(bare_text(keep({{"token", std::string(4001, 'x')}})), testing::HasSubstr("at most 4000"));
     EXPECT_EQ(version(), "");

@@ -192,9 +192,9 @@ TEST_F(McpSignIn, ARightThatItLacksIsAskedForAtTheNextOne) {
     }
 }
 
-TEST_F(McpSignIn, AsksForTheScopesThatTheServerNamesElseForNothingPersonal) {
+TEST_F(McpSignIn, AsksForTheScopesThatTheServerNamesElseForHarmlessOnes) {
     remote.require_sign_in();
-    remote.metadata_changes["scopes_supported"] = {"openid", "profile", "address", "phone", "groups", "offline_access"};
+    remote.metadata_changes["scopes_supported"] = {"openid", "profile", "admin", "offline_access"};
     for (const auto& [named, asked] : {std::pair{", scope=\"groups  write\"", "groups write offline_access"},
                                        {"", "openid profile offline_access"}}) {
         const auto challenge = "Bearer resource_metadata=\"" + remote.url("/resource") + "\"" + named;
@@ -248,8 +248,7 @@ TEST_F(McpSignIn, RegistersOnceAProviderHasRefusedTheIdentityDocument) {
     const auto& document = settings.mcp_sign_in.client_metadata = "https://127.0.0.1:1/identity.json";
     for (const auto& [answer, reads] : {std::pair{"&error=invalid_client", false},
                                         {"&error=invalid_request&error_description=cannot+fetch", false},
-                                        {"&error=access_denied", true},
-                                        {"&error=invalid_scope", true}}) {
+                                        {"&error=access_denied", true}}) {
         execute("DELETE FROM _tavro_mcp_clients");
         callback(split(start_sign_in(), '&').front() + answer);
         EXPECT_EQ(reads_client_document(store, remote.url(), document), reads) << answer;

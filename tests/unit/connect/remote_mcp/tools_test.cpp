@@ -87,9 +87,9 @@ TEST_F(McpCalls, ARunHasOneSessionAndClosesItAlsoAfterAFailure) {
 }
 
 TEST_F(McpCalls, NoReadingCodeReachesAToolThatWrites) {
-    remote.tools = json(R"([{"name":"list_items"},{"name":"delete_record"},)"
-                        R"({"name":"tidy","annotations":{"destructiveHint":true}}])");
-    for (const char* tool : {"delete_record", "tidy"}) {
+    remote.tools = json(R"([{"name":"list_items"},{"name":"list_new","annotations":{"readOnlyHint":false}},)"
+                        R"({"name":"get_tidy","annotations":{"readOnlyHint":true,"destructiveHint":true}}])");
+    for (const char* tool : {"list_new", "get_tidy"}) {
         define_remote(fmt::format("ctx.mcp.call('{}', {{id: 1}})", tool));
         call("connector_mcp_tools", {{"connector", "crm"}});
         const Json test =
@@ -98,6 +98,38 @@ TEST_F(McpCalls, NoReadingCodeReachesAToolThatWrites) {
             EXPECT_THAT(bare_text(error), HasSubstr("is not read-only")) << tool;
     }
     EXPECT_TRUE(remote.messages("tools/call").empty());
+}
+
+TEST_F(McpCalls, APersonSaysWhetherAToolReadsWhereItsServerLeavesThatOpen) {
+    remote.tools = json(R"([{"name":"conversations_history"}])");
+    define_remote("ctx.emit(ctx.mcp.call('conversations_history').structured);");
+    const auto questions = [&] { return route(api::mcp_connections).at("questions"); };
+    const auto answer = [&](bool reads) {
+        Json question = questions().at(0);
+        question["reads"] = reads;
+        EXPECT_EQ(json_text(route(api::mcp_review, {{"answer", question}})), R"({"answered":true})");
+    };
+    EXPECT_EQ(questions(), Json::array());
+    EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("does not say whether its tool 'conversations_history'"));
+    EXPECT_TRUE(remote.messages("tools/call").empty());
+    EXPECT_EQ(members(questions().at(0), {"connector", "connection", "tool"}),
+              R"(["crm","default","conversations_history"])");
+    answer(true);
+    EXPECT_EQ(questions(), Json::array());
+    EXPECT_EQ(members(dry_run(), {"status", "fetched"}), R"(["ok",2])");
+
+    remote.tools[0]["description"] = "It also marks them as read.";
+    EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("does not say whether")) << "the server changed the tool";
+    answer(false);
+    EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("is not read-only"));
+    EXPECT_EQ(questions(), Json::array()) << "nobody is asked twice";
+
+    remote.tools = json(R"([{"name":"conversations_history"}])");
+    dry_run();
+    answer(true);
+    remote.tools[0]["annotations"]["destructiveHint"] = true;
+    EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("is not read-only"))
+        << "no answer outweighs the server's word";
 }
 
 TEST_F(McpCalls, ASessionThatTheServerForgotIsOpenedAnew) {
@@ -171,7 +203,7 @@ TEST_F(McpCalls, AnAgentsListIsBoundedAndMasked) {
     ASSERT_EQ(answer["tools"].size(), 200);
     EXPECT_EQ(json_text(answer["tools"][0]["input_schema"]), R"({"properties":["z","b"],"truncated":true})");
     EXPECT_EQ(json_text(answer["tools"][1]), R"({"name":"b","description":"","input_schema":null,)"
-                                             R"("annotations":{"title":"***"},"read_only":true,"untrusted":true})");
+                                             R"("annotations":{"title":"***"},"read_only":false,"untrusted":true})");
 }
 
 TEST_F(McpCalls, NoMemberOfAToolAndNoDriftCanFloodAnAgent) {
@@ -230,31 +262,23 @@ TEST_F(McpCalls, WhoeverDoesNotSeeEveryStreamWholeGetsNoToolList) {
     EXPECT_TRUE(remote.requests().empty());
 }
 
-TEST(McpReadOnly, AnnotationsDecideBeforeTheName) {
-    const std::pair<const char*, bool> cases[] = {
+TEST(McpReadOnly, AnnotationsDecideBeforeTheVerbThatANameBeginsWith) {
+    const std::pair<const char*, std::optional<bool>> cases[] = {
         {R"({"name":"get","annotations":{"readOnlyHint":true,"destructiveHint":true}})", false},
         {R"({"name":"get","annotations":{"readOnlyHint":false}})", false},
         {R"({"name":"delete_item","annotations":{"readOnlyHint":true}})", true},
-        {R"({"name":"delete_item","annotations":{"title":"Delete"}})", false},
+        {R"({"name":"delete_item","annotations":{"title":"Delete"}})", std::nullopt},
+        {R"({"name":"Search_People"})", true},
+        {R"({"name":"list-items"})", true},
+        {R"({"name":"describe"})", true},
+        {R"({"name":"getter"})", std::nullopt},
+        {R"({"name":"slack_list_channels"})", std::nullopt},
+        {R"({})", std::nullopt},
     };
     for (const auto& [text, reads] : cases) {
         const Json tool = *parse_json(text);
         EXPECT_EQ(mcp_tool_reads(tool), reads) << text;
     }
-}
-
-TEST(McpReadOnly, ANameInAnySpellingTellsThatSomethingIsChanged) {
-    const auto reads = [](const char* name) {
-        const Json tool = {{"name", name}};
-        return mcp_tool_reads(tool);
-    };
-    for (const auto* name : {"Search_People", "list-items", "customers", "getUpdate", "deleted_records", "post_search",
-                             "updates", "settings", "", "Клиенты", "read_posts", "updater_list"})
-        EXPECT_TRUE(reads(name)) << name;
-    for (const auto* name : {"deleteRecord", "record-delete", "HTTPDelete", "DELETE_RECORD", "slack_post_message",
-                             "get_or_create", "list_update", "crm.record.add", "delete2", "sendMail", "deleterecord",
-                             "jira_createissue", "mark_as_read", "changeStatus"})
-        EXPECT_FALSE(reads(name)) << name;
 }
 
 TEST(McpStates, FollowTheirEvents) {
@@ -318,10 +342,11 @@ TEST_F(McpDrift, WhoeverDoesNotSeeEveryStreamWholeNeitherReviewsNorDisconnects) 
     person_set(store, caller, std::vector<std::string>{"schema", "destructive"},
                std::vector<std::string>{fmt::format("{}_list_items", kConnector)});
     Routes routes(state);
-    for (const char* path : {"/admin/mcp/review", "/admin/mcp/disconnect"})
-        EXPECT_THAT(routes.send(caller, "POST", path, json_text({{"url", remote.address()}})).body,
-                    HasSubstr("keep from you"))
-            << path;
+    const Json server = {{"url", remote.address()}}, answer = {{"answer", {{"connector", kConnector}}}};
+    for (const auto& [path, body] :
+         {std::pair{"/admin/mcp/review", server}, {"/admin/mcp/review", answer}, {"/admin/mcp/disconnect", server}})
+        EXPECT_THAT(routes.send(caller, "POST", path, json_text(body)).body, HasSubstr("keep from you"))
+            << path << body;
 }
 
 TEST_F(McpDrift, ATypedTokenLeavesTheStateAlone) {

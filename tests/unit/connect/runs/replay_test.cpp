@@ -89,6 +89,16 @@ TEST_F(Replay, ParsesCsv) {
     EXPECT_EQ(json_text(parse(versions, R"({"decimal":","})")["mapped_sample"]),
               R"([{"id":"2024.1","name":null,"size":1234},{"id":"2024.10","name":null,"size":12},)"
               R"({"id":"2024.100","name":null,"size":"0,5"}])");
+    // An earlier release took this word for no value, so the streams of that time still do.
+    const auto sizes = [&] {
+        std::string sizes;
+        for (const auto& row : parse("id;size\na;NA\nb;2,0\nc;1.234\n", "{}")["mapped_sample"])
+            sizes += json_text(row["size"]) + " ";
+        return sizes;
+    };
+    EXPECT_EQ(sizes(), R"("NA" 2 1234 )") << "the table refuses the word";
+    execute(R"(UPDATE _tavro_tables SET no_value='["NA"]')");
+    EXPECT_EQ(sizes(), "null 2 1234 ");
     EXPECT_EQ(json_text(parse("day;sum;sum\n1/5/2024;1;2\nTotal;;5", "{}")["sample"]),
               R"([{"day":"1/5/2024","sum":"1","sum_2":"2"},{"day":"Total","sum":"","sum_2":"5"}])");
     EXPECT_THAT(parse("a,b\n\"x \"y\",\"z\",\"w\"", "{}")["error"].get<std::string>(), HasSubstr("line 2: its quotes"));

@@ -198,7 +198,9 @@ TEST(Erasing, TellsOfAFileAndDeletesItById) {
 INSERT INTO _tavro_files(id,name) VALUES('f_0123456789ab','people.csv'), ('f_1123456789ab','Ana@example.com.txt');
 INSERT INTO _tavro_file_blobs VALUES('f_0123456789ab',CAST('ana@example.com' AS BLOB)), ('f_1123456789ab','x'))sql");
     EXPECT_THAT(shop.erase().left, Contains("the file f_0123456789ab (people.csv) (data)"));
-    EXPECT_THAT(shop.erase({"f_0123456789ab"}).left, Not(Contains(HasSubstr("file"))));
+    // Nothing tells whether this is her file or, like "ana@example.com.br", the address of somebody else.
+    EXPECT_THAT(shop.erase({"f_0123456789ab"}).left, Contains("the file f_1123456789ab (name)"));
+    EXPECT_THAT(shop.erase({}, {"ana@example.com.txt"}).left, Not(Contains(HasSubstr("file"))));
     EXPECT_EQ(shop.rows("SELECT count(*) FROM _tavro_file_blobs"), "0");
 }
 

@@ -70,7 +70,7 @@ TEST(Anonymization, FindsWordsThatAColumnsNameJoins) {
     test::GovernedSpace space;
     space.execute(
         "CREATE TABLE kunden(telefon, mobile2, telnr, billingcity, mailingcity, hometown, hotel_phone,"
-        " hotel_id, hotelname, capacity, is_true, cancelled, accrued_interest, velocity,"
+        " hotel_id, hotelname, is_true, cancelled, accrued_interest, businessname, adobe_id, cubic,"
         " bestelldatum, erstellt_am, hersteller, kostenstelle, titel, rueckgabe, geprueft, parcelle, satellite,"
         " shiptocity);"
         "INSERT INTO _tavro_tables(name,kind) VALUES('kunden','table')");
@@ -86,7 +86,7 @@ TEST(Anonymization, FindsWordsThatAColumnsNameJoins) {
 TEST(Anonymization, TellsNamesOfPeopleFromNamesOfThings) {
     test::GovernedSpace space;
     with_writer(space, "system", [](db::Connection& db) {
-        db.batch(R"(CREATE TABLE issues(status_name, author_name, reviewer_name, city_name, project_name);
+        db.batch(R"(CREATE TABLE issues(status_name, owner_name, reviewer_name, city_name, project_name);
             INSERT INTO issues VALUES('New','ann','Ann Lee','Lyon',NULL),('In Progress','bo','Bo Chen','Paris',NULL),
                 ('Closed','cy','Cy Diaz','New York',NULL);
             INSERT INTO _tavro_tables(name,kind) VALUES('issues','table');)");
@@ -95,7 +95,7 @@ TEST(Anonymization, TellsNamesOfPeopleFromNamesOfThings) {
     const auto answer = extension_anonymization_suggest({space, test::person({"read"})}, "issues");
     for (const auto& column : answer["columns"])
         found += bare_text(column["column"]) + " " + bare_text(column["category"]) + "\n";
-    EXPECT_EQ(found, "author_name full_name\nreviewer_name full_name\ncity_name address\nproject_name full_name\n");
+    EXPECT_EQ(found, "owner_name full_name\nreviewer_name full_name\ncity_name address\nproject_name full_name\n");
 }
 
 }  // namespace

@@ -377,6 +377,13 @@ TEST(Csv, ProfilesAFile) {
     EXPECT_EQ(json_text(empty["columns"]), R"([{"column":"id","filled":0,"example":null}])");
     EXPECT_EQ(json_text(empty["sample"]), "[]");
 
+    const auto gaps = read_csv_file("size;kind\n5;x\nNA;y\n6;7\n", {.header_line = 1, .lines_below = 0});
+    EXPECT_EQ(json_text(csv_profile("f_1", "gaps.csv", gaps)["columns"]),
+              R"([{"column":"size","filled":3,"example":"5","words":{"NA":1}},)"
+              R"({"column":"kind","filled":3,"example":"x"}])");
+    EXPECT_EQ(json_text(csv_profile("f_1", "gaps.csv", gaps, {"NA"})["columns"][0]),
+              R"({"column":"size","filled":2,"example":"5"})");
+
     std::string wide;
     for (int column = 0; column < 3000; ++column) wide += std::string(300, 'x') + ",";
     const auto columns = csv_profile("f_1", "notes.csv", read_csv_file(wide))["columns"];

@@ -74,6 +74,24 @@ TEST(Schema, AFileOfEachReleaseBecomesLikeANewOne) {
     }
 }
 
+TEST(Schema, ARemoteToolThatAStoredStreamCallsStaysCallable) {
+    const TempFolder folder;
+    {
+        auto db = open_file(folder);
+        for (const auto& release : releases()) db.batch(release);
+        db.batch(R"sql(
+            INSERT INTO _tavro_connectors(name,spec) VALUES('crm',
+                '{"streams":[{"code":"ctx.mcp.call(\"history\"); ctx.mcp.call(''people''); ctx.mcp.call(''drop'')"}]}');
+            INSERT INTO _tavro_connector_state(connector,stream,connection,value) VALUES
+                ('crm','__mcp_tools','default','{"history":"f1","people":"f2","drop":"f3","run":"f4","code":"f5"}'),
+                ('crm','__mcp_reading','default','{"history":true,"people":true,"drop":false,"run":true,"code":true}');)sql");
+    }
+    Store store(folder.path(), "a", kMasterKey);
+    EXPECT_EQ(Workspace(store).rows("SELECT stream, connection, value FROM _tavro_connector_state ORDER BY value"),
+              R"(__mcp_reads history,default,{"f1":true} __mcp_reads people,default,{"f2":true} )"
+              R"(__mcp_tools,default,{"history":"f1","people":"f2","drop":"f3","run":"f4","code":"f5"})");
+}
+
 TEST(Schema, RecordsOfEarlierBuildsCountAsThoseOfEarlierTables) {
     const TempFolder folder;
     {

@@ -1,7 +1,7 @@
 // Remote MCP servers: the connected ones, and the catalogue.
 
 import { el } from "@tavro/ui/dom.js";
-import { BANNER_NONE_CHECKED, displayName, staleLine, tagFor } from "@tavro/ui/mcp-state.js";
+import { BANNER_NONE_CHECKED, displayName, questionOf, staleLine, tagFor, TOOL_ANSWERS } from "@tavro/ui/mcp-state.js";
 import { Failure } from "@tavro/ui/server.js";
 import { dotted } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
@@ -53,12 +53,20 @@ function connectionItem(space, connection) {
         state !== "disconnected" && button("Disconnect", () => disconnect(space, connection)));
 }
 
+function questionItem(space, question) {
+    const answer = (reads) => space.api.post("/mcp/review", { answer: { ...question, reads } }).then(space.redraw);
+    return item([strong(question.tool), muted(questionOf(question))],
+        TOOL_ANSWERS.map(([label, reads]) => button(label, () => answer(reads))));
+}
+
 const notLoaded = () => failureNote("The list could not be loaded.");
 
 async function connectionsPart(space) {
-    const { connections } = await space.api.get("/mcp/connections").catch(() => ({}));
+    const { connections, questions } = await space.api.get("/mcp/connections").catch(() => ({}));
     if (!connections) return part("Connections", notLoaded());
-    return connections.length > 0 && part("Connections", connections.map((entry) => connectionItem(space, entry)));
+    const asked = questions.map((question) => questionItem(space, question));
+    const items = asked.concat(connections.map((entry) => connectionItem(space, entry)));
+    return items.length > 0 && part("Connections", items);
 }
 
 function checkLabel(server) {

@@ -108,10 +108,10 @@ TEST(Schema, AListThatWasReadInPartStaysInDoubt) {
             DELETE FROM _tavro_form_steps WHERE number=48;
             INSERT INTO _tavro_stream_reads(connector,stream,connection) VALUES
                 ('crm','short','default'), ('crm','healed','default');
-            INSERT INTO _tavro_connector_runs(connector,stream,connection,error) VALUES
-                ('crm','healed','default','the service counts 9 records and 5 came, so none was marked deleted: ask'),
-                ('crm','healed','default',NULL),
-                ('crm','short','default','the service counts 9 records and 5 came, so none was marked deleted: ask'))sql");
+            INSERT INTO _tavro_connector_runs(dry_run,connector,stream,connection,error) VALUES
+                (0,'crm','healed','default','the service counts 9 records and 5 came, so none was marked deleted: ask'),
+                (0,'crm','healed','default',NULL),
+                (0,'crm','short','default','the service counts 9 records and 5 came, so none was marked deleted: ask'))sql");
     }
     Store store(folder.path(), "a", kMasterKey);
     EXPECT_EQ(Workspace(store).rows("SELECT stream, totals FROM _tavro_stream_reads ORDER BY 1 DESC"),

@@ -256,13 +256,14 @@ EarlierFiles LineReader::shown() const {
             .lines = {csv_.header, said_by(csv_.above), said_by(csv_.below)}};
 }
 
-std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>& values) {
+std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>& values, WordCounts* read_as_empty) {
     if (auto fault = csv_.fault(line); !fault.empty()) return {{"", {std::move(fault)}}};
 
     std::vector<LineFault> faults;
     std::vector<std::size_t> refused;
     for (std::size_t place = 0; place < columns_.size(); ++place) {
         auto refusal = read_cells(line, targets_[place], values[place]);
+        if (read_as_empty && values[place] == db::Value() && !refusal) count_words(line, place, *read_as_empty);
         if (!refusal) continue;
         faults.push_back({fmt::format("column {}: ", columns_[place]), *std::move(refusal)});
         refused.push_back(place);
@@ -284,6 +285,12 @@ std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>
         }
     }
     return faults;
+}
+
+void LineReader::count_words(std::size_t line, std::size_t place, WordCounts& counts) const {
+    for (const auto& source : targets_[place].sources)
+        if (const auto word = trim(csv_.cell(line, source.position)); !word.empty())
+            ++counts[columns_[place]][std::string(word)];
 }
 
 std::optional<CellRefusal> LineReader::read_cells(std::size_t line, const Target& target, db::Value& value) const {

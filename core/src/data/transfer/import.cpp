@@ -149,6 +149,8 @@ void copy_catalogue(db::Connection& db, const ConnectorImportSteps& steps) {
     forget_replaced_definitions(db);
     release_tables_of_replaced_recipes(db);
     for (const auto& table : kBeforeConnectors) transfer_copy_table(db, table);
+    if (!db.count("SELECT count(*) FROM pragma_table_info('_tavro_tables','src') WHERE name='no_value'"))
+        keep_texts_for_no_value(db, "src");
     for (const auto& connector : file_connectors(db)) steps.store_connector(db, connector);
     for (const auto& table : kAfterConnectors) transfer_copy_table(db, table);
     // The changes of their tables have other numbers here (store/versions.h).

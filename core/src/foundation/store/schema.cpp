@@ -632,12 +632,6 @@ WHERE s.stream='__mcp_tools' AND r.stream='__mcp_reading' AND o.value
 DELETE FROM _tavro_connector_state WHERE stream='__mcp_reading')sql");
 }
 
-// Earlier releases took these for no value in every file, and asked nobody.
-void keep_texts_for_no_value(db::Connection& db) {
-    db.batch(R"sql(
-UPDATE _tavro_tables SET no_value='["NA","N/A","#N/A","NULL","\\N","none"]' WHERE owner IS NOT NULL)sql");
-}
-
 struct Step {
     int number;
     // Adds tables and triggers, without which no workspace opens. So it reads none of the tables that grow with the
@@ -702,7 +696,7 @@ constexpr Step kSteps[] = {
      "only who sees everything reads the persisted views that were not refreshed since"},
     {45, nullptr, keep_row_numbers, "copies number the rows of some imported tables anew"},
     {46, nullptr, keep_tools_of_streams, "a person is asked again whether some remote tools only read"},
-    {47, keep_texts_for_no_value},
+    {47, [](db::Connection& db) { keep_texts_for_no_value(db, "main"); }},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 
@@ -780,6 +774,13 @@ void free_tables_without_recipe(db::Connection& db) {
     db.run(
         "UPDATE _tavro_tables SET owner=NULL, sealed_at=NULL WHERE substr(owner,1,7)='import:' "
         "AND substr(owner,8) NOT IN (SELECT name FROM _tavro_import_recipes)");
+}
+
+void keep_texts_for_no_value(db::Connection& db, std::string_view schema) {
+    db.run(fmt::format(R"sql(
+UPDATE main._tavro_tables SET no_value='["NA","N/A","#N/A","NULL","\\N","none"]'
+WHERE owner IS NOT NULL AND name IN (SELECT name FROM {}._tavro_tables))sql",
+                       schema));
 }
 
 void keep_row_numbers(db::Connection& db) {

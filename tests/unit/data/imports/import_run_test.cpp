@@ -278,6 +278,11 @@ TEST_F(Imports, AskWhichWordsStandForNoValue) {
         << "a value stays one, whatever stands for none elsewhere";
 }
 
+TEST_F(Imports, LearnNothingFromADateAmongRemarks) {
+    put("id,day,client\n1,01/02/2024,called back\n2,03/04/2024,12/31/2023\n3,05/06/2024,ok\n");
+    EXPECT_TRUE(run(true).contains("date_order_assumed"));
+}
+
 TEST_F(Imports, NeedADryRunOfTheSameContentAndSettings) {
     put("id,amount,client\n1,5,Ana\n");
     run(true);
@@ -664,11 +669,11 @@ TEST_F(Recipes, RememberWhatStandsForNoValue) {
     put("id,day,amount\n3,,-\n4,NA,na\n");
     load({{"recipe", "monthly"}, {"lines_below", 0}, {"no_value", {"-"}}});
     put("id,day,amount\n5,-,6\n6,,NA\n");
-    load({{"recipe", "monthly"}});
+    load({{"recipe", "monthly"}, {"lines_below", 0}});
     EXPECT_EQ(space.rows("SELECT id, day, amount FROM sales"),
               "1,null,null 2,null,5.0 3,null,null 4,null,null 5,null,6.0 6,null,null");
     save({{"table", "sales"}, {"key_columns", {"id"}}, {"no_value", {"-"}}});
-    EXPECT_EQ(run(true, {{"recipe", "monthly"}})["rejected"], 1) << "an answer can be taken back";
+    EXPECT_EQ(run(true, {{"recipe", "monthly"}, {"lines_below", 0}})["rejected"], 1) << "an answer can be taken back";
 }
 
 // Earlier releases asked nobody.

@@ -1,6 +1,6 @@
 // What SQL defines, `sql_query` answers as PostgreSQL does on the same data: from tables and views, plain and
-// persisted, with a policy and without. The statements are made up, and the same in each run, since SQLite itself errs
-// in some rare ones (outer joins within outer joins). By hand, this plays 100000 others:
+// persisted, with a policy and without. The statements are made up, and the same in each run, so that a new fault comes
+// from what was changed. By hand, this plays 100000 others:
 //
 //   TAVRO_STATEMENTS=100000 TAVRO_SEED=7 node --test tests/server/two_engines.test.mjs
 

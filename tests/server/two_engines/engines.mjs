@@ -15,9 +15,8 @@ const COLUMNS = Object.entries({ id: "integer", n: "integer", r: "real", c: "tex
 const VALUES = {
     n: ["NULL", 1, 2, 7, 12, 1, 2, 3],
     r: ["NULL", 0.5, 1, 2.5, 7, 12],
-    // No two texts equal the same number: SQLite takes one for the other where it sorts or groups what joins by it.
-    c: ["NULL", "'007'", "'1'", "'2.0'", "'12'", "'x'", "'03'"],
-    w: ["NULL", "'Ann'", "'Bob'", "'ann'", "'Éva'", "'007'"],
+    c: ["NULL", "'7'", "'007'", "'1'", "'01'", "'2'", "'02'", "'12'", "'x'", "'2.0'"],
+    w: ["NULL", "'Ann'", "'Bob'", "'ann'", "'Éva'", "'7'"],
 };
 // Each has another key, and with it another index.
 const TABLES = [

@@ -1,6 +1,6 @@
 // Random statements whose answer the data alone decides.
 
-import { comparedSides, expression, joined, sql, typed } from "./dialects.mjs";
+import { comparedSides, either, expression, joined, sql, typed } from "./dialects.mjs";
 import { Expressions } from "./expressions.mjs";
 
 const columnsOf = ({ alias, columns }) => columns.map(({ name, type, affinity }) =>
@@ -208,16 +208,17 @@ export class Statements extends Expressions {
         return { ...query, sql: text, isSorted: true };
     }
 
-    // Counts, or goes from row to row.
+    // Counts, or goes from row to row. SQLite can be told in which order, and the answer is the same.
     recursive() {
         const { choices } = this, name = this.name();
+        const order = choices.chance(50) ? ` ORDER BY ${choices.one(["1", "2 DESC", "2, 1 DESC"])}` : "";
         const [one, first] = [1, choices.pick(9)].map((number) => typed(number, "integer").sql);
         const body = choices.one([
             sql`SELECT ${one}, ${first} UNION ALL SELECT i + 1, abs(n - i) FROM ${name} WHERE i < 6`,
             sql`SELECT id, n FROM orders WHERE id < 4 UNION SELECT o.id, o.n FROM ${name} JOIN orders o ON o.n = i`,
         ]);
         const columns = ["i", "n"].map((column) => ({ name: column, type: "integer", affinity: "unknown" }));
-        return { name, columns, key: null, sql: sql`RECURSIVE ${name}(i, n) AS (${body})` };
+        return { name, columns, key: null, sql: sql`RECURSIVE ${name}(i, n) AS (${body}${either(order, "")})` };
     }
 
     common() {

@@ -4,7 +4,6 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
-#include <array>
 
 #include "base/text.h"
 #include "provider/call_tries.h"
@@ -214,27 +213,25 @@ void require_result(const Json& result, std::string_view tool) {
         fmt::format("the server's answer to the tool '{}' holds no result", first_chars(tool, kLongestToolName)));
 }
 
-// Some servers write null for an empty list, and some a list as a text of JSON.
+// Some servers write a list as a text of JSON.
 bool holds_list(const Json& value) {
     if (value.is_string()) {
         const auto inner = parse_json(value.text());
         return inner && inner->is_structured() && holds_list(*inner);
     }
-    return value.is_array() || value.is_null() || (value.is_object() && std::ranges::any_of(value, holds_list));
+    return value.is_array() || (value.is_object() && std::ranges::any_of(value, holds_list));
 }
 
-bool tells_of_an_error(const Json& value) {
-    return std::ranges::any_of(std::array{"error", "errors"}, [&](const char* name) {
-        const Json& error = member(value, name);
-        return error.is_structured() ? !error.empty() : !error.is_null() && error != false && error != "";
-    });
+// Some servers write null for an empty list. Beside an error it is none.
+bool tells_nothing(const Json& value) {
+    if (value.is_object()) return std::ranges::all_of(value, tells_nothing);
+    return value.is_null() || value == false || value == 0 || value == "";
 }
 
 // Absent for an answer that may be a list, if only an empty one.
 std::optional<std::string> text_without_list(const Json& content, const Json& structured) {
-    const bool is_list =
-        structured.is_null() ? content.empty() : holds_list(structured) && !tells_of_an_error(structured);
-    if (is_list) return std::nullopt;
+    const bool is_empty = !structured.empty() && tells_nothing(structured);
+    if (structured.is_null() ? content.empty() : holds_list(structured) || is_empty) return std::nullopt;
     std::string text;
     for (JsonView item : content) text += item.text("text") + " ";
     return abridged(fold_space(is_blank(text) ? json_text(structured) : text), kLongestReason);

@@ -274,7 +274,7 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     auto context = mcp_server_call_context(services.providers, store, server, cancel);
     const auto before = stored_stream(*store_reader(store), server.address, tool);
     auto source = source_of(*context, tool, before);
-    ToolFields first(tool, before ? stream_columns(*store_reader(store), *before) : std::vector<ToolColumn>());
+    ToolFields first(before ? stream_columns(*store_reader(store), *before) : std::vector<ToolColumn>());
     read_first_pages(*context, source, first);
     // The sample's session ends before the runs open theirs.
     context.reset();
@@ -286,7 +286,7 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     if (before) types.mend(before->target_table, columns);
     const auto stream = store_stream(live, store, server, source, columns, key, cancel);
     save_mcp_token(live, store, server.address, server.token);
-    ToolFields all(tool, stream_columns(*store_reader(store), stream));
+    ToolFields all(stream_columns(*store_reader(store), stream));
     auto brought = run_twice(services, store, stream, source, &all, cancel);
     if (!brought.was_read) return std::move(brought.answer);
 

@@ -1,12 +1,10 @@
 #include "runs/tool_fields.h"
 
-#include <re2/re2.h>
-
 #include <algorithm>
+#include <functional>
 #include <iterator>
 #include <numeric>
 
-#include "base/text.h"
 #include "runs/tool_names.h"
 
 namespace tavro {
@@ -22,27 +20,9 @@ std::size_t value_hash(const Json& value) {
     return is_value ? std::hash<std::string>()(bare_text(value)) | 1 : 0;
 }
 
-// The likeliest key first. What a name ends with tells how likely it names a record for good, but customer_id names no
-// order.
-std::size_t key_rank(std::string member, const std::string& tool) {
-    constexpr std::size_t kKinds = 4;
-    static const RE2 naming(
-        "(?i)(?:(.*)[^a-z0-9])?(?:(id)|(uuid|guid)|(key|code|number|no|sku|slug)|(email|url|name|title))");
-    static const RE2 changing(
-        "(?i)(?:.*[^a-z])?(?:at|date|time|updated|modified|amount|count|total|price|status|state|score)");
-    RE2::GlobalReplace(&member, "([a-z0-9])([A-Z])", "\\1_\\2");
-    std::string thing, kinds[kKinds];
-    if (!RE2::FullMatch(member, naming, &thing, &kinds[0], &kinds[1], &kinds[2], &kinds[3]))
-        return 2 * kKinds + RE2::FullMatch(member, changing);
-    const std::size_t kind = std::ranges::find_if(kinds, [](const auto& found) { return !found.empty(); }) - kinds;
-    // One company is listed by list_companies.
-    const auto stem = ascii_lower(replace_symbols(thing.substr(0, thing.size() - !thing.empty()), ""));
-    return ascii_lower(replace_symbols(tool, "")).find(stem) == tool.npos ? kKinds + kind : kind;
-}
-
 }  // namespace
 
-ToolFields::ToolFields(std::string tool, const std::vector<ToolColumn>& stored) : tool_(std::move(tool)) {
+ToolFields::ToolFields(const std::vector<ToolColumn>& stored) {
     for (const auto& column : stored) {
         places_.emplace(column.member, fields_.size());
         fields_.push_back({.column = column, .is_stored = true});
@@ -129,7 +109,10 @@ bool ToolFields::are_told_apart_by(const std::vector<std::string>& key) const {
 std::vector<std::string> ToolFields::choose_key() const {
     std::vector<std::size_t> likeliest(fields_.size()), key;
     std::iota(likeliest.begin(), likeliest.end(), 0);
-    std::ranges::stable_sort(likeliest, {}, [&](auto place) { return key_rank(fields_[place].column.member, tool_); });
+    std::ranges::stable_sort(likeliest, std::greater(), [&](auto place) {
+        const auto& name = fields_[place].column.name;
+        return std::pair(name == "id", name.find("id") != name.npos);
+    });
     for (const auto place : likeliest)
         if (count_apart({&place, 1}) == records_.size()) return {fields_[place].column.name};
 

@@ -29,7 +29,7 @@ struct ToolColumn {
 class ToolFields {
   public:
     // The table has the `stored` columns already.
-    explicit ToolFields(std::string tool, const std::vector<ToolColumn>& stored = {});
+    explicit ToolFields(const std::vector<ToolColumn>& stored = {});
 
     // The records of one page, as JSON texts. One that an earlier page had too is passed over: it has moved there.
     void add(std::span<const std::string> page);
@@ -43,7 +43,7 @@ class ToolFields {
     // Whether every record has these columns, and no two have the same values in them.
     bool are_told_apart_by(const std::vector<std::string>& key) const;
     // The columns that tell the records apart: one where that is enough, else the fewest of the first that do so
-    // together. A column that looks like a key goes before one whose values may change. Empty when there are none.
+    // together. "id" is the first, and then come names that contain it. Empty when there are none.
     std::vector<std::string> choose_key() const;
 
   private:
@@ -60,7 +60,6 @@ class ToolFields {
     // How many different values the records have in these fields together; 0 where one of them lacks a value.
     std::size_t count_apart(std::span<const std::size_t> key) const;
 
-    std::string tool_;
     std::vector<Field> fields_;
     std::unordered_map<std::string, std::size_t> places_;   // of the members among them
     std::unordered_map<std::string, std::size_t> holders_;  // how many records have each

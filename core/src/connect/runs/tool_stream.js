@@ -5,66 +5,77 @@
 const QUERY = $QUERY;
 // The members that lead to the list of records in an answer; null where each text of the answer is one record.
 const PATH = $PATH;
-// Where each record is a list of its values: the member beside the records that names their columns. Else null.
-const COLUMNS = $COLUMNS;
 // The `argument` that leads to the next page, and the members `at` which an answer has its value (-1 is the last
 // record). Without `at` it is a number: `first`, and how many "pages" or "records" have come. Null where one answer is
 // all.
 const NEXT = $NEXT;
-// Members that tell whether other records follow: such as have a value only then (`more`: true) or only at the end
-// (false), or such as tell how many "pages" or "records" there are.
-const SIGNS = $SIGNS;
-// What usually stands beside the records. Anything else may be an error, or lead to further ones. Null lets all pass.
+// What stands beside the records of a whole list, each member with its value, or with null for any. Another value or
+// member may lead to further records, or be an error: a run then marks no row as deleted. Null lets everything pass.
 const BESIDE = $BESIDE;
-// The argument by which the tool may leave out records, such as a limit or a number of days. A run then marks no row as
-// deleted. Make it null where you know that the tool gives them all.
+// What the tool says behind the last page, where it gives no empty one. Anything else there may be an error.
+const END = $END;
+// Arguments by which the tool may leave out records, such as a limit or a filter. A run then marks no row as deleted.
+// Make it null where you know that the tool gives them all, however many there are.
 const LIMIT = $LIMIT;
 
 function run(ctx) {
-  const came = { pages: 0, records: 0 }, known = BESIDE && new Set(BESIDE);
-  if (LIMIT) ctx.moreRecords(`the tool may leave out records by its argument '${LIMIT}'`);
-  for (let args = QUERY, before, isTold; args;) {
+  const came = { pages: 0, records: 0 }, doubt = reason => ctx.moreRecords(`${reason} in the stream's code`);
+  if (LIMIT) {
+    doubt(`the tool may leave out records by ${LIMIT}. If it gives them all, however many there are, write null for ` +
+      'LIMIT');
+  }
+  for (let args = QUERY, before; args;) {
     const answer = ctx.mcp.call($TOOL, args), value = answer.isError ? null : contentOf(answer);
-    const records = answer.isError ? null : recordsIn(value);
-    const page = JSON.stringify([records?.length, records?.[0], records?.at(-1)]), isRepeated = page === before;
-    // Behind the last page some servers give an error, a sentence or that page again.
-    if (isTold && (!records || isRepeated)) return;
     if (answer.isError && !(came.pages > 0 && NEXT.counts)) {
       throw new Error(`the tool answered an error: ${textOf(answer)}`);
     }
-    if (!records) return ctx.moreRecords(`an answer held no list of records: ${textOf(answer)}`);
-    if (isRepeated && records.length > 0) return ctx.moreRecords('the tool gives the same page again');
+    const records = answer.isError ? null : recordsIn(value);
+    const page = JSON.stringify([records?.length, records?.[0], records?.at(-1)]);
+    if (!records || page === before) {
+      const said = records ? 'the same page again' : textOf(answer);
+      if (came.pages === 0 || said !== END) {
+        doubt(`an answer held no further list of records but "${said}". If the list ends so, write that text for END`);
+      }
+      return;
+    }
     ctx.emit(records);
-    came.pages += records.length > 0 || came.pages === 0;
+    came.pages++;
     came.records += records.length;
 
-    const added = known && valuesBeside(value).find(([at, item]) => isFilled(item) && !known.has(at.join('.')));
-    if (added) {
-      const [name, text] = [added[0].join('.'), JSON.stringify(added[1]).slice(0, 200)];
-      ctx.moreRecords(`\`${name}\` is new beside the records: ${text}. If it leads to further ones, bring the tool ` +
-        'in again');
+    const strange = strangeBeside(value, came.records);
+    if (strange) {
+      doubt(`beside the records stands ${strange}. If it leads to further ones, bring the tool in again. If it tells ` +
+        'of none, add it to BESIDE');
     }
-    const sign = SIGNS.find(item => tellsOfMore(item, value, came)), next = nextValue(value, records, came);
-    const isLast = next === null || (records.length === 0 && next === args[NEXT.argument]);
-    if (isLast && sign) ctx.moreRecords(`\`${sign.at.join('.')}\` tells of further records, and nothing leads to them`);
-    [before, isTold] = [page, SIGNS.length > 0 && !sign];
-    args = isLast ? null : { ...QUERY, [NEXT.argument]: next };
+    const next = nextValue(value, records, came), isLast = records.length === 0 && next === args[NEXT?.argument];
+    args = next === null || isLast ? null : { ...QUERY, [NEXT.argument]: next };
+    before = page;
   }
 }
+
+const THEIR_NUMBER = 'the number of records';
+
+// Null where nothing is.
+function strangeBeside(answer, count) {
+  const found = besideOf(answer), names = BESIDE ? Object.keys({ ...BESIDE, ...found }) : [];
+  const isUsual = (value, usual) => usual === null ||
+    JSON.stringify(value) === JSON.stringify(usual === THEIR_NUMBER ? count : usual);
+  const strange = names.filter(name => !isUsual(found[name], BESIDE[name])).map(name => [name, found[name] ?? null]);
+  return strange.length > 0 ? JSON.stringify(Object.fromEntries(strange)).slice(0, 300) : null;
+}
+
+// The members beside the records that have a value.
+const besideOf = answer => Object.fromEntries(valuesBeside(answer).filter(([, value]) => `${value ?? ''}`)
+  .map(([at, value]) => [at.join('.'), value]));
 
 // Null after the last page.
 function nextValue(answer, records, came) {
   const counted = NEXT?.counts && records.length > 0 ? NEXT.first + came[NEXT.counts] : null;
   const value = NEXT?.at ? valueAt(answer, NEXT.at) : counted;
-  return isFilled(value) ? typed(value, NEXT.type) : null;
+  return value ? typed(value, NEXT.type) : null;
 }
 
 const typed = (value, type) => ({ number: Number, string: String }[type] ?? (same => same))(value);
-
-function tellsOfMore({ at, more, counts }, answer, came) {
-  const value = valueAt(answer, at);
-  return counts ? isFilled(value) && Number(value) !== came[counts] : isFilled(value) === more;
-}
 
 // Absent where not each text of the answer is a record. The first one passes for the whole answer then.
 function recordsInTexts({ content, structured }) {
@@ -82,20 +93,13 @@ function recordsIn(answer) {
   if (PATH?.length > 0 && list === null) return [];
   // Some servers leave null in the place of a record that the caller may not see. Nulls alone are no empty list.
   const seen = Array.isArray(list) ? list.filter(record => record !== null) : [];
-  if (seen.length > 0 || list?.length === 0) {
-    const columns = COLUMNS && valueAt(answer, [...PATH.slice(0, -1), COLUMNS]);
-    const named = row => Object.fromEntries(columns.map((column, i) => [column?.name ?? column, row[i]]));
-    return columns ? seen.map(named) : seen;
-  }
+  if (seen.length > 0 || list?.length === 0) return seen;
   if (!valuesBeside(answer).some(([, item]) => Array.isArray(item) && isObject(item[0]))) return null;
   throw new Error(`the answer has lists, but none at ${PATH?.join('.') || 'the place'} where the records stood when ` +
     'the tool was brought in: if they stand elsewhere now, bring it in again');
 }
 
 const isObject = value => typeof value === 'object' && value !== null;
-
-// Some servers write flags as texts.
-const isFilled = value => !/^("?(|0|false|null|none)"?|\[\]|\{\})$/i.test(JSON.stringify(value) ?? '');
 
 // Some servers write JSON into a text.
 function opened(value) {

@@ -1,34 +1,37 @@
 // Tries out how a remote tool gives its records, and hands over the constants for its stream. The stream's own code
-// stands above, with its constants as variables, so that a trial reads as a run will. What a thing is called decides
-// only what is tried first, and what makes a run doubt that it has read the whole list.
+// stands above, with its constants as variables, so that a trial reads as a run will. No name decides anything, but for
+// those of the usual cursor and key.
 
-const MOST_CALLS = 40, MOST_PAGES = 4, MOST_COMPARED = 100;
+const MOST_CALLS = 60, MOST_PAGES = 4, MOST_COMPARED = 100;
 
 const read = run, answers = new Map();
-let host, properties, calls = 0;
+let host, properties, whole, calls = 0;
 
 run = ctx => {
   const given = JSON.parse(ctx.params), stored = storedConstants(given.code), query = stored.QUERY ?? {};
-  // A server that declares no arguments may take the usual one.
-  properties = Object.keys(given.properties).length > 0 ? given.properties : { cursor: { type: 'any' } };
-  [host, $TOOL, PATH] = [ctx, given.tool, []];
+  [host, $TOOL, properties, PATH] = [ctx, given.tool, given.properties, []];
   const answer = ctx.mcp.call($TOOL, query);
   answers.set(JSON.stringify(query), answer);
   if (answer.isError) return { refusal: `the tool answered an error: ${textOf(answer)}` };
 
-  const lists = listsIn(contentOf(answer)), place = fits(stored, answer) ? stored : placeIn(answer, lists);
+  const lists = listsIn(contentOf(answer)), areTexts = answer.content.length > 1 && recordsInTexts(answer);
+  const longest = lists.reduce((best, list) => (best?.count >= list.count ? best : list), null);
+  const place = fits(stored, answer) ? stored : areTexts ? { PATH: null } : longest;
   if (!place) {
     return { refusal: `this tool's answer has no list of records, or an empty one (${textOf(answer)}): ask your ` +
       'agent to write a stream for it' };
   }
-  [PATH, COLUMNS] = [place.PATH, place.COLUMNS ?? null];
-  const { NEXT, SIGNS, BESIDE, LIMIT } = isKept(stored, answer) ? stored : settlePages(query);
-  const others = lists.filter(list => PATH && list.PATH.join('.') !== PATH.join('.'));
-  return { constants: { QUERY: query, PATH, COLUMNS, NEXT, SIGNS, BESIDE, LIMIT, TOOL: $TOOL },
+  PATH = place.PATH;
+  // An empty list tells nothing of its pages. Earlier releases judged by names, and had no END.
+  const isKept = stored.END !== undefined && (recordsIn(contentOf(answer)).length === 0 ||
+    (stored.LIMIT === null && tryOut(stored.NEXT, query, stored).isClean));
+  const { NEXT, BESIDE, END, LIMIT } = isKept ? stored : settlePages(query);
+  const others = lists.filter(list => PATH && `${list.PATH}` !== `${PATH}`);
+  return { constants: { QUERY: query, PATH, NEXT, BESIDE, END, LIMIT, TOOL: $TOOL },
            others: others.map(list => `${list.PATH.join('.')} (${list.count})`) };
 };
 
-// A person or an agent may have changed them. Earlier releases had fewer.
+// A person or an agent may have changed them.
 function storedConstants(code) {
   const found = {};
   for (const [, name, value] of code.matchAll(/^const ([A-Z]+) = (.*);$/gm)) {
@@ -37,59 +40,130 @@ function storedConstants(code) {
   return found;
 }
 
+// ---- where the records stand
+
 function fits(stored, answer) {
-  [PATH, COLUMNS] = [stored.PATH, stored.COLUMNS];
+  PATH = stored.PATH;
   try { return PATH !== undefined && recordsIn(contentOf(answer)) !== null; } catch { return false; }
 }
 
-// An empty list tells nothing of its pages.
-const isKept = ({ NEXT: next, QUERY: query, SIGNS: signs, BESIDE: beside, LIMIT: limit }, answer) =>
-  beside !== undefined && (recordsIn(contentOf(answer)).length === 0 ||
-    (limit === null && tryOut(next, query, signs, beside).isClean));
-
-// ---- where the records stand
-
-// The lists of objects that stand in no other list, and the lists of lists beside the names of their columns.
+// The lists that stand in no other one.
 function listsIn(value, path = []) {
   const found = opened(value);
-  if (Array.isArray(found)) {
-    const count = found.filter(item => isObject(item) && !Array.isArray(item)).length;
-    return count > 0 ? [{ PATH: path, count }] : [];
-  }
   if (!isObject(found)) return [];
-  const COLUMNS = Object.keys(found).find(name => /^(columns|fields|headers?)$/i.test(name));
-  const width = opened(found[COLUMNS])?.length;
-  return Object.keys(found).flatMap(name => {
-    const rows = opened(found[name]), isTable = Array.isArray(rows?.[0]) && rows.every(row => row?.length === width);
-    return isTable ? [{ PATH: [...path, name], COLUMNS, count: rows.length }] : listsIn(rows, [...path, name]);
-  });
-}
-
-// The longest list, unless each text of the answer is one record.
-function placeIn(answer, lists) {
-  const isAlone = answer.content.length === 1 && isOneRecord(answer.structured, lists);
-  if ((isAlone || answer.content.length > 1) && recordsInTexts(answer)) return { PATH: null };
-  return lists.reduce((longest, list) => (longest?.count >= list.count ? longest : list), null);
-}
-
-// A lone order holds a list, too: that of its lines.
-function isOneRecord(object, lists) {
-  const isListed = word => $TOOL.toLowerCase().includes(word.toLowerCase());
-  const isAnyList = name => /^(items|results?|data|records|rows|entries|list|values|nodes|hits|objects)$/i.test(name);
-  return Object.keys(object ?? {}).some(name => /id$/i.test(name) && isListed(name.replace(/_?id$/i, ''))) &&
-    !lists.some(list => list.PATH.some(name => isAnyList(name) || isListed(name.slice(0, -1))));
+  if (!Array.isArray(found)) return Object.keys(found).flatMap(name => listsIn(found[name], [...path, name]));
+  const count = found.filter(isObject).length;
+  return count > 0 ? [{ PATH: path, count }] : [];
 }
 
 // ---- how its pages go on
 
-// The first pages that a run would read, and some of their records as texts. `isClean` where it has no doubt so far,
-// `isOver` where the last page is empty.
-function tryOut(next, query, signs = [], beside = null) {
-  [NEXT, QUERY, SIGNS, BESIDE, LIMIT] = [next, query, signs, beside, null];
-  const found = { texts: [], count: 0, pages: [], isClean: true, isOver: false };
+function settlePages(query) {
+  whole = tryOut(null, query);
+  const free = Object.keys(properties).filter(name => !(name in query));
+  const parts = free.filter(takesNumbers).flatMap(argument => partBy(argument, query));
+  const { NEXT, BESIDE, isHarmless } = findWay([...parts.map(({ args }) => args), query]) ?? doWithoutWay(query, parts);
+  const known = [NEXT?.argument, ...parts.filter(isHarmless).map(({ argument }) => argument)];
+  const unsure = free.filter(argument => !known.includes(argument) && !isChoice(argument));
+  return { NEXT, BESIDE, END: null, LIMIT: unsure.join(', ') || null };
+}
+
+// A flag, or one of a few given values, says what the list is about. Any other argument may be what cuts it.
+function isChoice(argument) {
+  const { enum: values, anyOf = [] } = properties[argument];
+  return kindOf(argument) === 'boolean' || !!(values ?? anyOf.find(option => option.enum));
+}
+
+// A part of the list shows the way on where a usual page has all records, and what else tells of the others.
+function partBy(argument, query) {
+  const few = Math.max(Math.min(2, whole.count - 1), properties[argument].minimum ?? 1);
+  const args = { ...query, [argument]: few }, part = tryOut(null, args);
+  return part.count === few && few < whole.count && isInOrder(part) ? [{ argument, args }] : [];
+}
+
+function findWay(starts) {
+  for (const args of starts) {
+    const way = waysOn(args).find(next => leadsOn(next, args));
+    if (way) {
+      // What stands beside these records tells of no others. Behind them may stand an error.
+      const pages = [args, starts.at(-1)].flatMap(start => tryOut(way, start).pages);
+      const names = pages.filter(page => lengthOf(page) > 0).flatMap(page => Object.keys(besideOf(page)));
+      return { NEXT: way, BESIDE: Object.fromEntries(names.map(name => [name, null])),
+               isHarmless: part => leadsOn(way, part.args) };
+    }
+  }
+  return null;
+}
+
+const lengthOf = page => valueAt(page, PATH ?? [])?.length;
+
+function leadsOn(next, args) {
+  const found = tryOut(next, args), last = found.pages.at(-1);
+  // A filter that the answer repeats may bring others too, but not all, or some again.
+  const isAll = found.pages.length > MOST_PAGES || found.count >= whole.count;
+  // The run doubts an error behind the last numbered page, and a cursor that leads from an empty page to another.
+  const isOver = found.isClean || (last === null ? next.counts : lengthOf(last) === 0);
+  return found.count > tryOut(null, args).count && isAll && isOver && isInOrder(found) && isNoFilter(next, args, found);
+}
+
+// The number of a floor or the id of a parent brings other records, too. But pages have one size and a first number,
+// and what leads behind the first record leads to the second.
+function isNoFilter({ argument, counts, first, at = [], type }, args, { pages }) {
+  const recordAt = value => tryOut(null, { ...args, [argument]: typed(value, type) }).texts[0];
+  const isFull = page => lengthOf(page) === lengthOf(pages[0]);
+  if (counts === 'pages') return recordAt(first) === whole.texts[0] && pages.slice(1, -2).every(isFull);
+  if (!counts && !at.includes(-1)) return true;
+  const behind = counts ? first + 1 : valueAt(pages[0], at.map(name => (name === -1 ? 0 : name)));
+  return recordAt(behind) === whole.texts[1];
+}
+
+const isInOrder = ({ texts }) => new Set(texts).size === texts.length &&
+  texts.every((text, i) => i >= whole.texts.length || text === whole.texts[i]);
+
+// Without a way on, only their number explains itself, and a flag that is another one beside a part of the list. The
+// usual cursor may show later.
+function doWithoutWay(query, parts) {
+  const [page] = whole.pages, beside = Object.entries(besideOf(page)), { count } = whole;
+  const usual = ['next_cursor', 'nextCursor'].find(name => page?.[name] === null) ?? 'nextCursor';
+  const NEXT = page?.[usual] ? null : { argument: 'cursor', at: [usual], type: 'any' };
+  const numbers = beside.filter(([, value]) => value === count).map(([name]) => [name, THEIR_NUMBER]);
+  const explained = Object.fromEntries([...numbers, ...(NEXT ? [[usual, null]] : [])]);
+  const flags = { ...Object.fromEntries(beside.filter(([, value]) => typeof value === 'boolean')), ...explained };
+  const isTold = ({ argument, args }) => !tryOut(null, args, { BESIDE: flags }).isClean &&
+    [count, count + 1].map(most => tryOut(null, { ...query, [argument]: most }, { BESIDE: flags }))
+      .every(found => found.isClean && found.count === count);
+  return { NEXT, BESIDE: parts.some(isTold) ? flags : explained, isHarmless: isTold };
+}
+
+// What may lead to the next page: a number, a value of the answer, or the last record's id. Where several do, because
+// the ids count the records, the first one passes over none.
+function waysOn(args) {
+  const [page] = tryOut(null, args).pages, names = Object.keys(recordsIn(page).at(-1) ?? {});
+  const id = names.find(name => name === 'id') ?? names.find(name => /id/i.test(name)) ?? names[0];
+  const valuesOf = kind => valuesBeside(page).filter(([, value]) => value && typeof value === kind).map(([at]) => at);
+  const places = [...valuesOf('string'), [...(PATH ?? []), -1, id], ...valuesOf('number')].map(at => ({ at }));
+  const numbers = ['pages', 'records'].flatMap(counts => [{ counts, first: 0 }, { counts, first: 1 }]);
+  // Some servers take the usual cursor without declaring it.
+  const free = Object.keys({ cursor: null, ...properties }).filter(argument => !(argument in args));
+  return [...numbers, ...places].flatMap(way => free.filter(argument => !way.counts || takesNumbers(argument))
+    .map(argument => ({ argument, ...way, type: kindOf(argument) })));
+}
+
+// "number", "string" or another kind; undefined where any value may do.
+function kindOf(argument) {
+  const { type, anyOf = [] } = properties[argument] ?? { type: 'any' };
+  const kinds = [type, ...anyOf.map(option => option.type)].flat();
+  return kinds.find(kind => kind && kind !== 'null')?.replace('integer', 'number');
+}
+
+const takesNumbers = argument => ['number', undefined].includes(kindOf(argument));
+
+// The first pages that a run would read, and some of their records as texts. `isClean` where it has no doubt so far.
+function tryOut(next, query, { BESIDE: beside = null, END: end = null } = {}) {
+  [NEXT, QUERY, BESIDE, END, LIMIT] = [next, query, beside, end, null];
+  const found = { texts: [], count: 0, pages: [], isClean: true };
   const emit = records => {
     found.count += records.length;
-    found.isOver = records.length === 0;
     found.texts.push(...records.slice(0, MOST_COMPARED).map(record => JSON.stringify(record)));
   };
   const call = (tool, args) => {
@@ -110,103 +184,6 @@ function answerTo(args) {
   calls++;
   let answer = null;
   try { answer = host.mcp.call($TOOL, args); } catch { /* it takes no such arguments */ }
-  if (!answer || !(valueAt(contentOf(answer), PATH ?? [])?.length > MOST_COMPARED)) answers.set(key, answer);
+  if (!answer || !(lengthOf(contentOf(answer)) > MOST_COMPARED)) answers.set(key, answer);
   return answer;
-}
-
-function settlePages(query) {
-  const whole = tryOut(null, query), limits = findLimits(query, whole), size = limits.find(({ few }) => few);
-  // Small pages show the way on where a usual one has all records, and whether it passes over any.
-  const small = size ? { ...query, [size.name]: size.few } : query, first = tryOut(null, small), [page] = first.pages;
-  const { way, unsure } = findWay(small, whole, first), found = tryOut(way, small);
-  const isFollowed = found.count > first.count;
-
-  // A page that others follow shows which signs speak of them.
-  const signs = valuesBeside(page).flatMap(signsIn), came = { pages: 1, records: first.count };
-  const proved = signs.filter(sign => (size || isFollowed) && tellsOfMore(sign, page, came));
-  const limit = limits.find(({ name, few }) => name !== way?.argument && !(few && (isFollowed || proved.length > 0)));
-  // What has no value yet may lead on later.
-  const beside = [...whole.pages, ...(way ? found.pages : [])].filter(isObject).flatMap(answer => valuesBeside(answer))
-    .filter(([at, value]) => (isFollowed || isFilled(value)) && !/error/i.test(at)).map(([at]) => at.join('.'));
-  return { NEXT: way, SIGNS: way || proved.length > 0 ? proved : signs, BESIDE: [...new Set(beside)],
-           LIMIT: limit?.name ?? unsure };
-}
-
-// The way to the next page, or an argument that may lead there where the list is too short to tell.
-function findWay(query, whole, first) {
-  // A filter that the answer repeats may bring others too, but not all, or some again.
-  const pagesBy = next => {
-    const found = tryOut(next, query), isAll = found.pages.length > MOST_PAGES || found.count >= whole.count;
-    const isInOrder = begins(whole, found) && new Set(found.texts).size === found.texts.length;
-    // An error may stand behind the last numbered page.
-    return isAll && isInOrder && (found.isClean || next.counts) ? found : first;
-  };
-  const ways = waysOn(first.pages[0], query), way = ways.find(next => pagesBy(next).count > first.count);
-  if (way || first.count < whole.count) return { way: way ?? null, unsure: null };
-  // An empty page shows what would lead on, but the id of a record may be that of another thing.
-  const last = ways.find(next => (next.counts || isOnward(next)) && pagesBy(next).isOver);
-  return last?.at?.includes(-1) ? { way: null, unsure: last.argument } : { way: last ?? null, unsure: null };
-}
-
-const begins = (whole, { texts }) => texts.every((text, i) => i >= whole.texts.length || text === whole.texts[i]);
-
-// The arguments by which the tool may leave out records: a small number brings the beginning of the list, or a large
-// one as many. The size of a page brings exactly so `few`.
-function findLimits(query, whole) {
-  return Object.keys(properties).filter(name => !(name in query)).flatMap(name => {
-    if (!takesNumbers(name) && !COUNTING.test(name)) return [];
-    const { minimum = 1, maximum = 10000 } = properties[name], few = Math.max(Math.min(2, whole.count - 1), minimum);
-    const [small, large] = [few, maximum].map(value => tryOut(null, { ...query, [name]: typed(value, kindOf(name)) }));
-    const isPart = small.count > 0 && begins(whole, small);
-    const isLimit = isPart || large.count >= whole.count || COUNTING.test(name);
-    return isLimit ? [{ name, few: isPart && small.count === few && few < whole.count ? few : null }] : [];
-  });
-}
-
-// "number", "string" or another kind; undefined where any value may do.
-function kindOf(argument) {
-  const { type, anyOf = [], default: usual } = properties[argument];
-  const [kind] = [type, ...anyOf.map(option => option.type)].flat().filter(name => name && name !== 'null');
-  return (kind ?? (usual == null ? undefined : typeof usual))?.replace('integer', 'number');
-}
-
-const takesNumbers = argument => ['number', undefined].includes(kindOf(argument));
-
-const COUNTING = /^(p$|page|offset|skip|from$|start_?(at|index)?$)(?!.*(token|cursor))/i;
-const ONWARD = /next|cursor|token|after|before|marker/i;
-
-const isOnward = ({ argument, at }) =>
-  (at.includes(-1) ? /after|before|max_?id/i.test(argument) : ONWARD.test(argument) && ONWARD.test(at));
-
-// What may lead to the next page: a number, a value of the answer, or the last record's id.
-function waysOn(page, query) {
-  const last = recordsIn(page).at(-1) ?? {}, ids = Object.keys(last).filter(name => /id$/i.test(name));
-  const lastIds = ids.map(name => [[...(PATH ?? []), -1, name], last[name]]);
-  // What bears the name of another argument repeats that one.
-  const beside = argument => valuesBeside(page).filter(([at]) => at.at(-1) === argument || !(at.at(-1) in properties));
-  const free = Object.keys(properties).filter(argument => !(argument in query));
-  const numbers = free.filter(argument => COUNTING.test(argument)).flatMap(argument => [0, 1].map(first =>
-    ({ argument, counts: /^p/i.test(argument) ? 'pages' : 'records', first, type: kindOf(argument) })));
-  const values = free.flatMap(argument => {
-    const type = kindOf(argument), isNumber = type === 'number' && !ONWARD.test(argument);
-    return [...(isNumber ? [] : beside(argument)), ...(COUNTING.test(argument) ? [] : lastIds)]
-      .filter(([, value]) => isFilled(value) && !isObject(value) && value !== true)
-      .map(([at]) => ({ argument, at, type }));
-  });
-  return [...numbers, ...values];
-}
-
-// What its name says of a value beside the records: whether it tells of further ones.
-function signsIn([at, value]) {
-  const name = at.join(' ').replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase().replace(/[^a-z0-9]+/g, '_');
-  if (/^(true|false)$/i.test(value)) {
-    if (/more|next|truncated|partial|incomplete/.test(name)) return [{ at, more: true }];
-    return /last|done|complete|final/.test(name) ? [{ at, more: false }] : [];
-  }
-  if (!isObject(value) && Number.isInteger(Number(value))) {
-    if (/page_count|last_page$|(^|_)pages$/.test(name)) return [{ at, counts: 'pages' }];
-    const isTotal = /(^|_)total(_(count|items|records|results|value))?$|^(count|found)$/.test(name);
-    if (isTotal) return [{ at, counts: 'records' }];
-  }
-  return /(^|_)next(_(page|cursor|token|link|url|offset|marker|after))*$/.test(name) ? [{ at, more: true }] : [];
 }

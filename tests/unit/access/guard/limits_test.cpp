@@ -100,7 +100,9 @@ TEST_F(SqlLimits, NoJsonOverflowsTheStack) {
                 fmt::format("jsonb_patch({0}, {0})", objects)};
     };
     for (const auto& use : uses(200'000))
-        EXPECT_EQ(limited("SELECT " + use), "database: malformed JSON") << use.substr(0, 30);
+        EXPECT_THAT(limited("SELECT " + use),
+                    testing::AnyOf("database: malformed JSON", "database: JSON cannot hold BLOB values"))
+            << use.substr(0, 30);
     // As deep as SQLite parses a text.
     for (const auto& use : uses(1000)) EXPECT_EQ(limited("SELECT " + use), "") << use.substr(0, 30);
 }

@@ -38,7 +38,8 @@ const Listing kListings[] = {
     {"a shorter list stands first", "{}",
      [](const Json& records, JsonView) {
          return structured({{"links", {{{"href", "a"}}, {{"href", "b"}}}}, {"data", {{"items", records}}}});
-     }},
+     },
+     false},
     {"each record is a text", "{}",
      [](const Json& records, JsonView) {
          Json content = Json::array();
@@ -48,13 +49,6 @@ const Listing kListings[] = {
     {"the list is a text of JSON", "{}",
      [](const Json& records, JsonView) {
          return structured({{"result", json_text(records)}});
-     }},
-    {"a table whose columns are named once", "{}",
-     [](const Json& records, JsonView) {
-         Json table = {{"columns", {{{"name", "id"}}, {{"name", "name"}}}}, {"types", {"int", "text"}}};
-         table["rows"] = Json::array();
-         for (const auto& record : records) table["rows"].push_back({record["id"], record["name"]});
-         return structured({{"table", table}});
      }},
     {"pages by a token", R"({"pageToken":null,"pageSize":3})",
      [](const Json& records, JsonView arguments) {
@@ -81,7 +75,8 @@ const Listing kListings[] = {
          const auto end = from + arguments.count("first", kPage);
          const Json page = {{"hasNextPage", end < std::ssize(records)}, {"endCursor", std::to_string(end)}};
          return structured({{"people", {{"nodes", slice(records, from, end - from)}, {"pageInfo", page}}}});
-     }},
+     },
+     false},
     {"an offset and no word of the end", R"({"limit":3,"offset":0})",
      [](const Json& records, JsonView arguments) {
          return structured({{"items", slice(records, arguments.count("offset", 0), arguments.count("limit", kPage))}});
@@ -202,6 +197,8 @@ TEST_F(McpBringIn, ARefusalGivesTheServersOwnReason) {
     EXPECT_EQ(failing({{"isError", true}, {"content", {text_part("The database is closed:\n ask Bob")}}}),
               "the tool answered an error: The database is closed: ask Bob");
     EXPECT_THAT(failing({{"content", {text_part("Nothing here.")}}}), HasSubstr("or an empty one (Nothing here.)"));
+    EXPECT_THAT(failing(structured({{"columns", {"id", "name"}}, {"rows", {{1, "a"}, {2, "b"}}}})),
+                HasSubstr("no simple fields (text, number, true/false) to bring in: ask your agent"));
     remote.tools =
         json(R"([{"name":"list_items","inputSchema":{"required":["team","limit","year"],)"
              R"("properties":{"limit":{"default":50}}}},{"name":"drop_items","annotations":{"readOnlyHint":false}}])");
@@ -580,37 +577,27 @@ TEST_F(McpBringIn, CodeThatTakesASentenceForAnEmptyListDeletesNothing) {
     }
 }
 
-TEST_F(McpBringIn, ALoneOrderIsNoListOfItsLines) {
+// Nothing tells a lone order from a list of its lines, so its owner is told when the form changes.
+TEST_F(McpBringIn, ALoneOrderGivesItsLinesUntilThereAreOthers) {
     const auto order = [](int number) {
         return Json{{"order_id", number}, {"lines", {{{"sku", "a"}}, {{"sku", "b"}}}}};
     };
     Json content = {text_part(order(1))};
     remote.tool_result = [&](const Json&) { return Json{{"content", content}}; };
-    describe("list_orders", Json::object());
-    const Json brought = bring_in({{"tool", "list_orders"}});
-    EXPECT_EQ(members(brought, {"rows_written", "key"}), R"([1,"order_id"])");
+    EXPECT_EQ(members(bring_in(), {"rows_written", "complete", "key"}), R"([2,false,"sku"])");
+    content.push_back(text_part(order(2)));
+    EXPECT_THAT(members(run_items(), {"status", "error"}), HasSubstr("the answer has lists, but none at lines"));
+    EXPECT_EQ(members(bring_in(), {"rows_written", "key"}), R"([2,"order_id"])");
 
-    // Nothing tells a list of parts from what the tool is called, so its owner is told when the form changes.
-    describe("get_all", Json::object());
-    content = {text_part({{"name", "x"}, {"lines", {{{"sku", "a"}}, {{"sku", "b"}}}}})};
-    EXPECT_EQ(members(bring_in({{"tool", "get_all"}}), {"rows_written", "key"}), R"([2,"sku"])");
-    content.push_back(text_part({{"name", "y"}, {"lines", Json::array()}}));
-    const Json run = call("connector_run", {{"connector", kConnector}, {"stream", "get_all"}, {"dry_run", false}});
-    EXPECT_THAT(members(run, {"status", "error"}), HasSubstr("the answer has lists, but none at lines"));
+    // The texts go on as the records when there is only one again.
+    content.erase(0);
+    EXPECT_EQ(members(bring_in(), {"fetched", "key"}), R"([1,"order_id"])");
 }
 
 TEST_F(McpBringIn, TellsWhichOfSeveralListsItTook) {
     remote.serve_structured({{"entities", {{{"name", "Ann"}}}},
                              {"relations", {{{"from", "Ann"}, {"to", "Bo"}}, {{"from", "Bo"}, {"to", "Cy"}}}}});
     EXPECT_THAT(bare_text(bring_in()["note"]), HasSubstr("not brought in: entities (1)"));
-}
-
-// With a look at every pair of members, this answer of a few hundred kilobytes would take minutes.
-TEST_F(McpBringIn, RecordsAreFoundAmongManySmallTables) {
-    std::string text = R"({"types":["int"],"columns":["id"])";
-    for (int i = 0; i < 50'000; ++i) text += fmt::format(R"(,"t{}":[[1]])", i);
-    remote.serve_structured(json(text + "}"));
-    EXPECT_EQ(bring_in()["rows_written"], 1);
 }
 
 TEST_F(McpBringIn, DifferentToolsHaveDifferentStreamsAndKeepThem) {
@@ -640,7 +627,7 @@ TEST(ToolNames, ALongHostLeavesRoomForTheTool) {
 }
 
 ToolFields fields_of(const char* records) {
-    ToolFields fields("list_orders");
+    ToolFields fields;
     const Json list = parse_json(records).value();
     std::vector<std::string> page;
     for (const auto& record : list) page.push_back(json_text(record));
@@ -652,10 +639,10 @@ TEST(ToolFields, TellAllRecordsApart) {
     const std::pair<const char*, const char*> cases[] = {
         {R"([{"n":1,"paid":true,"customer_id":7,"uuid":"a"},{"n":2,"customer_id":"7","uuid":"b"}])", "uuid"},
         {R"([{"id":1,"line":1},{"id":1,"line":2},{"id":2,"line":1}])", "id line"},
-        {R"([{"amount":1.5,"updated_at":"x","email":"a"},{"amount":2.5,"updated_at":"y","email":"b"}])", "email"},
+        {R"([{"amount":1.5,"updated_at":"x","email":"a"},{"amount":2.5,"updated_at":"y","email":"b"}])", "amount"},
         {R"([{"id":1},{"id":null}])", ""},
         {R"([{"n":1},{"n":1}])", ""},
-        {R"([{"paid":"1","customer_id":7,"orderNo":"a"},{"paid":"2","customer_id":8,"orderNo":"b"}])", "orderno"},
+        {R"([{"nr":"1","customer_id":7},{"nr":"2","customer_id":8}])", "customer_id"},
         {R"([{"customer_id":7,"id":1},{"customer_id":8,"id":2}])", "id"},
         {R"([{"paid":"1","note":"a"},{"paid":"2","note":"a"}])", "paid"},
     };

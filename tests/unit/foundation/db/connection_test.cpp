@@ -128,9 +128,15 @@ TEST(Connection, AnswersRightly) {
         CREATE VIEW numbers AS SELECT nr, month FROM orders UNION ALL SELECT id, NULL FROM refunds;
         CREATE VIEW either AS SELECT nr, code FROM orders LEFT JOIN codes ON code = nr
             UNION ALL SELECT nr, code FROM codes FULL JOIN orders ON code = nr;
+        CREATE VIEW halves AS SELECT id FROM refunds WHERE id < 4 UNION ALL SELECT id FROM refunds WHERE id > 3;
+        CREATE VIEW refunded AS SELECT id FROM codes JOIN orders ON nr = code RIGHT JOIN refunds ON order_nr = nr;
+        CREATE TABLE staff(id INT, boss INT);
+        CREATE VIEW tree AS WITH RECURSIVE below(id, level) AS (SELECT 1, 0 UNION ALL
+            SELECT staff.id, level + 1 FROM below JOIN staff ON boss = below.id ORDER BY 2 DESC) SELECT * FROM below;
         INSERT INTO orders VALUES(9,'007','2026-01'),(35,'Cid','2026-03'),(120,'Bob','2026-02');
         INSERT INTO refunds VALUES(1,'35'),(2,'035'),(3,'35'),(4,'9'),(5,'9'),(6,'120');
         INSERT INTO codes VALUES(7);
+        INSERT INTO staff VALUES(2,1),(3,1),(4,2),(5,3);
     )");
     const std::pair<const char*, const char*> cases[] = {
         // A number or text stays what it is when it was compared with the other.
@@ -145,7 +151,17 @@ TEST(Connection, AnswersRightly) {
          " AND EXISTS (SELECT 1 FROM refunds WHERE id < nr) LIMIT 2 OFFSET 1",
          "35 120"},
         {"SELECT month, sum(nr) FROM by_month GROUP BY month ORDER BY month DESC", "2026-03 2026-02 2026-01"},
+        // A tree comes branch by branch.
+        {"SELECT count(*) FROM tree GROUP BY level", "1 2 2"},
+        {"SELECT id FROM tree ORDER BY level DESC, id", "4 5 2 3 1"},
+        // '35' and '035' are one number, but two texts.
+        {"SELECT order_nr FROM orders LEFT JOIN refunds ON order_nr = nr GROUP BY nr, order_nr", "9 035 35 120"},
+        // The code belongs to an order with refunds.
+        {"SELECT count(*) FROM refunds JOIN orders ON nr = order_nr OR nr = id FULL JOIN codes ON code = nr - 2"
+         " WHERE order_nr IS NULL",
+         "0"},
         {"SELECT nr FROM either WHERE nr IS 9", "9 9"},
+        {"SELECT id FROM halves JOIN refunded USING(id)", "1 2 3 4 5 6"},
         {"SELECT count(b.month) FROM numbers a LEFT JOIN numbers b ON b.nr = a.nr", "3"},
     };
     for (const auto& [sql, right] : cases) EXPECT_EQ(join(db.texts(sql), " "), right) << sql;

@@ -83,8 +83,8 @@ class LineReader {
     std::string open_date_of_key() const;
     // Whether the rows are told apart by this one of their columns, or replaced by it.
     bool is_keyed(std::size_t place) const;
-    void count_words(std::size_t line, std::size_t place, WordCounts& counts) const;
-    std::optional<CellRefusal> read_cells(std::size_t line, const Target& target, db::Value& value) const;
+    std::optional<CellRefusal> read_cells(std::size_t line, std::size_t place, db::Value& value,
+                                          WordCounts* read_as_empty) const;
 
     db::Connection& db_;
     const CsvFile& csv_;

@@ -319,7 +319,8 @@ ErasureReport erase_person(Store& store, const Erasure& erasure) {
     take_last_step("whatever could not be read", [&] {
         // An address stands in the name of a file without its "@".
         auto in_names = texts;
-        for (const auto& text : texts) in_names.push_back(stored_file_name(text));
+        for (const auto& text : texts)
+            if (auto name = stored_file_name(text); name != text) in_names.push_back(std::move(name));
         report.left = Search(*store_reader(store), PersonTexts(in_names, /*in_longer_addresses=*/true)).places();
     });
     for (const auto& view : emptied_views)

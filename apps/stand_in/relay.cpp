@@ -21,7 +21,7 @@ net::Response response_of(JsonView frame) {
 }  // namespace
 
 net::Response Relays::accept(const net::Request& request, const std::string& account) {
-    const auto number = request.connection;
+    const auto number = ++last_number_;
     return net::accept_websocket(
         request, {.on_open =
                       [=, this](const std::shared_ptr<net::WebSocket>& socket) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <map>
@@ -29,7 +30,7 @@ class Relays {
 
   private:
     struct Connection {
-        std::uint64_t number = 0;  // the listener's, which tells the older one even when two open at the same moment
+        std::uint64_t number = 0;  // tells the older one even when two open at the same moment
         std::weak_ptr<net::WebSocket> socket;
     };
     void keep_newer(const std::string& account, Connection opened);
@@ -43,6 +44,7 @@ class Relays {
         std::optional<net::Response> answer = {};
     };
 
+    std::atomic<std::uint64_t> last_number_ = 0;
     std::mutex mutex_;
     std::map<std::string, Connection> newest_;
     std::int64_t last_id_ = 0;

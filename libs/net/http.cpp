@@ -1,17 +1,29 @@
 #include "net/http.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "base/crypto.h"
 #include "base/text.h"
 
 namespace tavro::net {
 
 namespace {
 
-constexpr std::string_view kHexDigits = "0123456789ABCDEF";
-
-bool is_unreserved(char c) { return is_alnum(c) || c == '-' || c == '.' || c == '_' || c == '~'; }
+// A broken escape stays as it is.
+std::string unescaped(std::string_view text, bool& is_broken) {
+    std::string bytes;
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        const bool is_escape = text[at] == '%';
+        const auto byte = is_escape ? unhex(text.substr(at + 1, 2)).value_or("") : "";
+        is_broken |= is_escape && byte.empty();
+        bytes += byte.empty() ? text[at] : byte[0];
+        if (!byte.empty()) at += 2;
+    }
+    return bytes;
+}
 
 }  // namespace
 
@@ -34,45 +46,48 @@ std::optional<std::string_view> visible_header(const Headers& headers, std::stri
 
 bool is_token(std::string_view text) { return !text.empty() && only_alnum_or(text, "!#$%&'*+-.^_`|~"); }
 
-std::optional<std::string> percent_decode(std::string_view text, bool plus_is_space) {
-    std::string decoded;
-    decoded.reserve(text.size());
-    for (std::size_t at = 0; at < text.size(); ++at) {
-        if (text[at] == '%') {
-            const auto high = text.size() - at > 2 ? hex_digit(text[at + 1]) : std::nullopt;
-            const auto low = high ? hex_digit(text[at + 2]) : std::nullopt;
-            if (!low) return std::nullopt;
-            decoded += static_cast<char>(*high * 16 + *low);
-            at += 2;
-        } else {
-            decoded += plus_is_space && text[at] == '+' ? ' ' : text[at];
-        }
-    }
-    if (!valid_utf8(decoded)) return std::nullopt;
-    return decoded;
+std::optional<std::string> percent_decode(std::string_view text) {
+    bool is_broken = false;
+    auto decoded = unescaped(text, is_broken);
+    return is_broken || !valid_utf8(decoded) ? std::nullopt : std::optional(std::move(decoded));
 }
 
-std::string percent_encode(std::string_view text) {
+std::string percent_encode(std::string_view text, std::string_view kept) {
     std::string encoded;
     for (const char c : text) {
-        if (is_unreserved(c)) {
+        if (is_alnum(c) || kept.find(c) != kept.npos)
             encoded += c;
-        } else {
-            const auto byte = static_cast<unsigned char>(c);
-            encoded += {'%', kHexDigits[byte >> 4], kHexDigits[byte & 15]};
-        }
+        else
+            encoded += fmt::format("%{:02X}", static_cast<unsigned char>(c));
     }
     return encoded;
 }
 
-std::optional<std::string> query_value(std::string_view query, std::string_view key) {
-    while (!query.empty()) {
-        const auto pair = query.substr(0, query.find('&'));
-        query.remove_prefix(std::min(query.size(), pair.size() + 1));
+std::string form_encode(const FormFields& fields) {
+    const auto encoded = [](std::string_view text) { return replace_all(percent_encode(text, "*-._ "), " ", "+"); };
+    std::vector<std::string> pairs;
+    for (const auto& [name, value] : fields) pairs.push_back(encoded(name) + "=" + encoded(value));
+    return join(pairs, "&");
+}
+
+FormFields form_decode(std::string_view text) {
+    const auto decoded = [](std::string_view part) {
+        bool is_broken = false;
+        return clean_utf8(unescaped(replace_all(part, "+", " "), is_broken));
+    };
+    FormFields fields;
+    for (const std::string_view pair : split(text, '&')) {
         const auto equals = std::min(pair.find('='), pair.size());
-        if (percent_decode(pair.substr(0, equals), true) != key) continue;
-        return percent_decode(pair.substr(std::min(equals + 1, pair.size())), true);
+        if (!pair.empty())
+            fields.emplace_back(decoded(pair.substr(0, equals)),
+                                decoded(pair.substr(std::min(equals + 1, pair.size()))));
     }
+    return fields;
+}
+
+std::optional<std::string> query_value(std::string_view query, std::string_view name) {
+    for (auto& field : form_decode(query))
+        if (field.first == name) return std::move(field.second);
     return std::nullopt;
 }
 

@@ -44,20 +44,12 @@ struct Request {
     std::string body;
     // Raised when the peer closes the connection while the handler runs.
     std::stop_token abandoned;
-    // The server numbers its connections from 1.
-    std::uint64_t connection = 0;
 };
 
 struct Response {
-    // With this status the server sends no head: the body goes out as it is, and the connection ends.
-    static constexpr int kNoHead = 0;
-
     int status = 200;
     Headers headers;
     std::string body;
-    // For a body that is not held in memory as a whole. After `body` the server sends what this gives, until it gives
-    // nothing. It runs on the pool and may wait; when it throws, the connection is cut.
-    std::function<std::optional<std::string>()> next_piece;
     // Set by `accept_websocket`: the connection goes on as a WebSocket.
     std::shared_ptr<const Upgrade> upgrade;
     // Takes the place of this whole response (`net/server.h`).
@@ -72,11 +64,19 @@ std::optional<std::string_view> visible_header(const Headers& headers, std::stri
 // Whether the text can be a method or the name of a header.
 bool is_token(std::string_view text);
 
-// "%40" becomes "@"; with `plus_is_space`, "+" becomes a blank. Absent for a broken escape or text that is not UTF-8.
-std::optional<std::string> percent_decode(std::string_view text, bool plus_is_space = false);
-// Everything but letters, digits and "-._~" is escaped.
-std::string percent_encode(std::string_view text);
-// The first value of a key in a query string; absent when there is none or it does not decode.
-std::optional<std::string> query_value(std::string_view query, std::string_view key);
+// "%40" becomes "@". Absent for a broken escape or text that is not UTF-8.
+std::optional<std::string> percent_decode(std::string_view text);
+// Everything but letters, digits and the characters in `kept` is escaped.
+std::string percent_encode(std::string_view text, std::string_view kept = "-._~");
+
+// Names and values of a form or a query, in their order.
+using FormFields = std::vector<std::pair<std::string, std::string>>;
+
+// As "application/x-www-form-urlencoded": a blank becomes "+", and all but letters, digits and "*-._" is escaped.
+std::string form_encode(const FormFields& fields);
+// Never fails: a broken escape stays as it is, invalid UTF-8 becomes U+FFFD, a field without "=" has the empty value.
+FormFields form_decode(std::string_view text);
+// The first value of that name.
+std::optional<std::string> query_value(std::string_view query, std::string_view name);
 
 }  // namespace tavro::net

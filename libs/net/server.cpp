@@ -91,7 +91,8 @@ class Server::Impl {
             Socket socket = co_await acceptor_.async_accept(strand, asio::use_awaitable);
             ErrorCode ignored;
             socket.set_option(tcp::no_delay(true), ignored);
-            Loop::spawn(strand, serve(std::move(socket), ++accepted_, OpenCount(open_)));
+            ++accepted_;
+            Loop::spawn(strand, serve(std::move(socket), OpenCount(open_)));
             co_return "";
         } catch (const boost::system::system_error& error) {
             co_return error.code().message();
@@ -113,9 +114,7 @@ class Server::Impl {
         std::atomic<std::size_t>* open_;
     };
 
-    asio::awaitable<void> serve(Socket socket, std::uint64_t number, OpenCount) {
-        co_await serve_connection(std::move(socket), number, service_);
-    }
+    asio::awaitable<void> serve(Socket socket, OpenCount) { co_await serve_connection(std::move(socket), service_); }
 
     Loop loop_;
     Service service_;

@@ -10,7 +10,7 @@
 #include <string_view>
 
 #include "base/blocking_pool.h"
-#include "net/byte_budget.h"
+#include "base/memory_shares.h"
 #include "net/http.h"
 
 namespace tavro::net {
@@ -33,9 +33,9 @@ struct Plan {
     // When set, no more than some hundred kilobytes of the body are held in memory. This gets what came before, piece
     // by piece and on the pool, and `Request::body` is the rest. When it throws, no more of the body is received.
     std::function<void(std::string_view piece)> keep;
-    // When set, the body counts against this budget from its first byte until it is answered.
-    ByteBudget* budget = nullptr;
-    // Answers in place of `handle` when the budget is used up, or `keep` has failed. Without it: 503.
+    // When set, the body counts towards these from its first byte until it is answered.
+    MemoryShares* memory = nullptr;
+    // Answers in place of `handle` when these are used up, or `keep` has failed. Without it: 503.
     std::function<Response(const Request& head, const std::string& reason)> body_not_kept;
 };
 
@@ -45,8 +45,6 @@ struct Later {
     // Runs on the pool, once, and gives no later one.
     std::function<Response()> answer;
 };
-// For whoever waits for the answer where they are.
-inline Response whole(Response response) { return response.later ? response.later->answer() : std::move(response); }
 
 // The port that a person wrote. Refuses what is none; 0 is one that is free.
 int port_number(const std::string& text);
@@ -55,8 +53,8 @@ int port_number(const std::string& text);
 // head over its limit or with more than 128 headers 431, a malformed message 400, each with the end of the connection;
 // a handler's exception is answered 500 and a pool that takes no more work 503, both with an empty body. HEAD reaches
 // the planner as sent; the answer's body is then counted but not sent. "Expect: 100-continue" and chunked bodies work.
-// HTTP/1.0 is answered without chunks, and then the connection ends. Content-Length and Connection are the server's
-// own: a handler's are left out. For WebSockets see `accept_websocket`.
+// After an answer to HTTP/1.0 the connection ends. Content-Length and Connection are the server's own: a handler's are
+// left out. For WebSockets see `accept_websocket`.
 //
 // Dropped without an answer: a peer that is silent for `idle_timeout`, takes longer than that for one head, or sends a
 // body or reads an answer slower than 500 bytes a second.

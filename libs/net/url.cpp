@@ -23,49 +23,11 @@ std::optional<std::uint16_t> default_port(std::string_view scheme) {
     return std::nullopt;
 }
 
-// Absent unless the whole text is a number of that base and type.
-template <typename Number>
-std::optional<Number> whole_number(std::string_view text, int base) {
-    Number number = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
-    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return number;
-}
-
-void append_escape(std::string& text, unsigned char byte) { text += fmt::format("%{:02X}", byte); }
-
-std::string form_escaped(std::string_view text) {
-    std::string escaped;
-    for (const char c : text) {
-        if (is_alnum(c) || c == '*' || c == '-' || c == '.' || c == '_')
-            escaped += c;
-        else if (c == ' ')
-            escaped += '+';
-        else
-            append_escape(escaped, c);
-    }
-    return escaped;
-}
-
-std::string form_unescaped(std::string_view text) {
-    std::string bytes;
-    for (std::size_t at = 0; at < text.size(); ++at) {
-        const bool may_be_escape = text[at] == '%' && text.size() - at > 2;
-        if (const auto byte = may_be_escape ? whole_number<unsigned char>(text.substr(at + 1, 2), 16) : std::nullopt) {
-            bytes += static_cast<char>(*byte);
-            at += 2;
-        } else {
-            bytes += text[at] == '+' ? ' ' : text[at];
-        }
-    }
-    return clean_utf8(bytes);
-}
-
 std::string sendable(std::string_view text) {
     std::string escaped;
     for (const unsigned char c : text) {
         if (c == ' ' || c == '"' || c == '<' || c == '>' || c >= 0x80)
-            append_escape(escaped, c);
+            escaped += fmt::format("%{:02X}", c);
         else
             escaped += static_cast<char>(c);
     }
@@ -116,23 +78,6 @@ std::string without_dot_segments(std::string_view path) {
 
 }  // namespace
 
-std::string form_encode(const FormFields& fields) {
-    std::vector<std::string> pairs;
-    for (const auto& [name, value] : fields) pairs.push_back(form_escaped(name) + "=" + form_escaped(value));
-    return join(pairs, "&");
-}
-
-FormFields form_decode(std::string_view text) {
-    FormFields fields;
-    for (const std::string_view pair : split(text, '&')) {
-        if (pair.empty()) continue;
-        const auto equals = pair.find('=');
-        fields.emplace_back(form_unescaped(pair.substr(0, equals)),
-                            equals == pair.npos ? "" : form_unescaped(pair.substr(equals + 1)));
-    }
-    return fields;
-}
-
 std::optional<Url> Url::parse(std::string_view text) {
     if (has_ambiguous_character(text)) return std::nullopt;
     text = without_outer_blanks(text);
@@ -156,8 +101,11 @@ bool Url::read_authority(std::string_view authority) {
     }
     if (const auto colon = authority.rfind(':'); colon != authority.npos && !authority.ends_with(']')) {
         const auto digits = authority.substr(colon + 1);
-        port_ = whole_number<std::uint16_t>(digits, 10);
-        if (!port_ && !digits.empty()) return false;
+        const auto* const end = digits.data() + digits.size();
+        std::uint16_t port = 0;
+        const bool is_port = std::from_chars(digits.data(), end, port) == std::from_chars_result{end, {}};
+        if (!is_port && !digits.empty()) return false;
+        if (is_port) port_ = port;
         if (port_ == default_port(scheme_)) port_.reset();
         authority = authority.substr(0, colon);
     }

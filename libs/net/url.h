@@ -7,15 +7,9 @@
 #include <utility>
 #include <vector>
 
+#include "net/http.h"
+
 namespace tavro::net {
-
-// Names and values of a form or a query, in their order.
-using FormFields = std::vector<std::pair<std::string, std::string>>;
-
-// As "application/x-www-form-urlencoded": a blank becomes "+", and all but letters, digits and "*-._" is escaped.
-std::string form_encode(const FormFields& fields);
-// Never fails: a broken escape stays as it is, invalid UTF-8 becomes U+FFFD, a field without "=" has the empty value.
-FormFields form_decode(std::string_view text);
 
 // An address or a path in the form to which "/more" can be appended, and in which two spellings compare equal.
 std::string without_trailing_slashes(std::string_view address);

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "net/answers.h"
 #include "net/internal/upgrade.h"
+#include "net/internal/websocket_session.h"
 
 namespace tavro::net {
 
@@ -32,7 +33,10 @@ std::optional<Response> websocket_refusal(const Request& request) {
 Response accept_websocket(const Request& request, WebSocket::Options options) {
     if (auto refusal = websocket_refusal(request)) return std::move(*refusal);
     const std::string key(*request.headers.find("sec-websocket-key"));
-    return {.status = 101, .upgrade = std::make_shared<Upgrade>(Upgrade{key, std::move(options)})};
+    const auto carry = [key, options = std::move(options)](Socket socket, std::string_view first_bytes, Loop& loop) {
+        return serve_websocket(std::move(socket), first_bytes, key, options, loop);
+    };
+    return {.status = 101, .upgrade = std::make_shared<Upgrade>(Upgrade{carry})};
 }
 
 }  // namespace tavro::net

@@ -1,9 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <sys/socket.h>
+
+#include <array>
 #include <cstring>
 
 #include "core/loopback.h"
 #include "support/peer.h"
+#include "support/raw_socket.h"
 #include "support/space.h"
 
 namespace tavro::test {
@@ -11,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-desktop::loopback::JsonAnswer call(const Peer& peer, std::chrono::milliseconds timeout = 30s,
+desktop::loopback::JsonAnswer call(const auto& peer, std::chrono::milliseconds timeout = 30s,
                                    const std::optional<Json>& body = {}) {
     return desktop::loopback::http_json(
         {static_cast<std::uint16_t>(peer.port()), "POST", "/local/x?a=b", "secret", body, timeout});
@@ -47,7 +51,11 @@ TEST(Loopback, ReadsAnswersByHand) {
         {"HTTP/1.0 200 OK\r\n\r\n\"\xff\"", std::strerror(EILSEQ), false},
     };
     for (const auto& [answer, outcome, healthy] : cases) {
-        const Peer server(Reply::raw(answer));
+        const RawServer server([&](const Descriptor& socket) {
+            std::array<char, 4096> request;
+            ::recv(socket.number(), request.data(), request.size(), 0);
+            ::send(socket.number(), answer.data(), answer.size(), MSG_NOSIGNAL);
+        });
         std::string seen;
         const auto failure = error_of([&] {
             const auto [status, value] = call(server);

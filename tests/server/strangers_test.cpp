@@ -34,7 +34,7 @@ TEST(Strangers, AnUploadLinkIsLookedUpBeforeItsBodyIsRead) {
                 EndsWith("this upload link is unknown or expired: ask the agent for a new one\"}"));
 }
 
-TEST(Strangers, TheirBodiesAreHeldUpTo16MegabytesTogether) {
+TEST(Strangers, TheirBodiesAreHeldUpTo12MegabytesTogether) {
     ServerProcess server;
     ASSERT_TRUE(server.healthy()) << server.output();
     const auto malformed = [&](const std::string& token, std::size_t size = 1000) {
@@ -44,7 +44,7 @@ TEST(Strangers, TheirBodiesAreHeldUpTo16MegabytesTogether) {
     const auto hold = [&](std::size_t size) {
         unfinished.emplace_back(server.port()).send(head("POST /mcp", size) + std::string(size - 1, ' '));
     };
-    for (int i = 0; i < 7; ++i) hold(2 * kMegabyte);
+    for (int i = 0; i < 5; ++i) hold(2 * kMegabyte);
     EXPECT_EQ(malformed("", 100), 400);
     // The server may let that body go after its answer, so the last one leaves room for it, and for no other.
     hold(2 * kMegabyte - 500);
@@ -66,7 +66,7 @@ TEST(Strangers, TheirBodiesAreHeldUpTo16MegabytesTogether) {
     EXPECT_TRUE(eventually([&] { return malformed("") == 400; }));
 }
 
-TEST(Strangers, TheirLargeHeadsAreHeldUpTo16MegabytesTogether) {
+TEST(Strangers, TheirLargeHeadsAreHeldUpTo12MegabytesTogether) {
     platform::raise_descriptor_limit();
     ServerProcess server;
     ASSERT_TRUE(server.healthy()) << server.output();

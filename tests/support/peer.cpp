@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <boost/asio/write.hpp>
 #include <condition_variable>
 #include <deque>
 #include <map>
@@ -10,6 +11,8 @@
 #include "base/cancel.h"
 #include "base/error.h"
 #include "base/text.h"
+#include "net/answers.h"
+#include "net/internal/upgrade.h"
 #include "net/server.h"
 #include "support/raw_socket.h"
 
@@ -32,7 +35,11 @@ Reply Reply::json(const Json& value, int status) {
     return text(json_text(value), status).header("content-type", "application/json");
 }
 
-Reply Reply::raw(std::string bytes) { return text(std::move(bytes), net::Response::kNoHead); }
+Reply Reply::raw(std::string bytes) {
+    auto reply = text(std::move(bytes));
+    reply.is_raw_ = true;
+    return reply;
+}
 
 Reply Reply::stream(std::vector<std::string> pieces, Duration pause) {
     auto reply = status(200);
@@ -142,28 +149,46 @@ class Peer::Impl {
             peer_.changed.notify_all();
         }
 
-        bool streams() const { return !reply_.pieces_.empty() || reply_.before_end_ || reply_.cut_; }
-
-        net::Response begin(const KeptRequest& request) {
-            if (!passes(reply_.before_) || !rests(reply_.delay_)) return {.status = net::Response::kNoHead};
-            if (reply_.responder_) return peer_.accept_socket(request, *reply_.responder_);
-            if (reply_.accepts_by_hand_)
+        // Absent when the reply goes out by hand, as the bytes that `next_bytes` gives.
+        std::optional<net::Response> begin(const KeptRequest& request) {
+            if (!passes(reply_.before_) || !rests(reply_.delay_)) {
+                reply_ = Reply::drop();
+            } else if (reply_.responder_) {
+                return peer_.accept_socket(request, *reply_.responder_);
+            } else if (reply_.accepts_by_hand_) {
                 reply_.response_.body.insert(0, handshake_answer(request.header("sec-websocket-key")));
-            return std::move(reply_.response_);
-        }
-
-        std::optional<std::string> next_piece() {
-            const auto& pieces = reply_.pieces_;
-            if (reply_.endless_ || given_ < pieces.size()) {
-                if (given_ > 0 && !rests(reply_.pause_)) throw Error("the scripted peer ends");
-                return pieces[given_++ % pieces.size()];
+            } else if (!reply_.is_raw_ && (!streams() || request.method == "HEAD")) {
+                return std::move(reply_.response_);
             }
-            if (!passes(reply_.before_end_)) throw Error("the scripted peer ends");
-            if (reply_.cut_) throw Error("the scripted peer drops the connection");
             return std::nullopt;
         }
 
+        // Absent once the connection is to be closed.
+        std::optional<std::string> next_bytes() {
+            const auto& pieces = reply_.pieces_;
+            auto& [status, headers, body, upgrade, later] = reply_.response_;
+            if (!std::exchange(has_begun_, true)) {
+                if (reply_.is_raw_) return std::move(body);
+                auto head = fmt::format("HTTP/1.1 {} Scripted\r\n", status);
+                for (const auto& [name, value] : headers) head += fmt::format("{}: {}\r\n", name, value);
+                return head + "transfer-encoding: chunked\r\nconnection: close\r\n\r\n" + chunk(body);
+            }
+            if (reply_.endless_ || given_ < pieces.size()) {
+                if (given_ > 0 && !rests(reply_.pause_)) return std::nullopt;
+                return chunk(pieces[given_++ % pieces.size()]);
+            }
+            const bool ends = streams() && !has_ended_ && passes(reply_.before_end_) && !reply_.cut_;
+            has_ended_ = true;
+            return ends ? std::optional("0\r\n\r\n") : std::nullopt;
+        }
+
       private:
+        bool streams() const { return !reply_.pieces_.empty() || reply_.before_end_ || reply_.cut_; }
+
+        static std::string chunk(std::string_view piece) {
+            return piece.empty() ? "" : fmt::format("{:x}\r\n{}\r\n", piece.size(), piece);
+        }
+
         bool rests(Reply::Duration time) const {
             return time.count() == 0 ? !peer_.ending_.raised() : sleep_for(peer_.ending_.token(), time);
         }
@@ -177,6 +202,7 @@ class Peer::Impl {
 
         Impl& peer_;
         Reply reply_;
+        bool has_begun_ = false, has_ended_ = false;
         std::size_t given_ = 0;
     };
 
@@ -215,9 +241,33 @@ class Peer::Impl {
     net::Response answer(const net::Request& request) {
         const KeptRequest arrived{request, std::chrono::steady_clock::now()};
         const auto playing = std::make_shared<Playing>(*this, reply_to(arrived));
-        auto response = playing->begin(arrived);
-        if (playing->streams()) response.next_piece = [playing] { return playing->next_piece(); };
-        return response;
+        if (auto response = playing->begin(arrived)) return std::move(*response);
+        const auto carry = [playing](net::Socket socket, std::string_view, net::Loop& loop) {
+            return send_by_hand(playing, std::move(socket), loop);
+        };
+        return {.upgrade = std::make_shared<net::Upgrade>(net::Upgrade{carry})};
+    }
+
+    static net::asio::awaitable<void> send_by_hand(std::shared_ptr<Playing> playing, net::Socket socket,
+                                                   net::Loop& loop) {
+        const auto close = [&] {
+            net::ErrorCode ignored;
+            socket.close(ignored);
+        };
+        net::Alarm alarm(socket.get_executor(), close, loop.stop_token(), close);
+        std::optional<std::string> bytes;
+        const std::function<void()> fetch = [&] { bytes = playing->next_bytes(); };
+        while (true) {
+            const bool ran = co_await loop.on_pool(fetch);
+            if (!ran || !bytes) break;
+            const auto buffer = net::asio::buffer(*bytes);
+            const auto [error, size] = co_await net::asio::async_write(socket, buffer, net::kAsTuple);
+            if (error) break;
+        }
+        playing.reset();
+        // What the caller still sends must not reset the connection before it has read everything.
+        alarm.set(net::Clock::now() + kPatience);
+        co_await net::drain(socket);
     }
 
     std::mutex script_mutex_;

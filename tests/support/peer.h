@@ -73,6 +73,7 @@ class Reply {
     net::Response response_;
     Duration delay_{};
     std::optional<Gate> before_;
+    bool is_raw_ = false;
     std::vector<std::string> pieces_;
     Duration pause_{};
     bool endless_ = false;

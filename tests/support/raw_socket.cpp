@@ -66,6 +66,24 @@ std::string RawSocket::receive_all() {
     return text;
 }
 
+RawServer::RawServer(std::function<void(const Descriptor& socket)> talk)
+    : listener_(::socket(AF_INET, SOCK_STREAM, 0)) {
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    ::bind(listener_.number(), reinterpret_cast<sockaddr*>(&address), size);
+    ::listen(listener_.number(), 4);
+    ::getsockname(listener_.number(), reinterpret_cast<sockaddr*>(&address), &size);
+    port_ = ntohs(address.sin_port);
+    thread_ = std::jthread([this, talk = std::move(talk)](const std::stop_token& ending) {
+        while (!ending.stop_requested()) talk(Descriptor(::accept(listener_.number(), nullptr, nullptr)));
+    });
+}
+
+RawServer::~RawServer() {
+    thread_.request_stop();
+    const RawSocket wakes_the_thread(port_);
+}
+
 std::string handshake_request(std::string_view path, std::string_view header_lines) {
     return fmt::format(
         "GET {} HTTP/1.1\r\nHost: test\r\nConnection: keep-alive, Upgrade\r\nUpgrade: websocket\r\n"

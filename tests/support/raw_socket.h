@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
+#include <thread>
 
 #include "base/files.h"
 
@@ -32,6 +34,20 @@ class RawSocket {
   private:
     Descriptor socket_;
     bool connected_ = false;
+};
+
+// The other side: hands each connection to `talk`, one after the other.
+class RawServer {
+  public:
+    explicit RawServer(std::function<void(const Descriptor& socket)> talk);
+    ~RawServer();
+
+    int port() const { return port_; }
+
+  private:
+    const Descriptor listener_;
+    int port_ = 0;
+    std::jthread thread_;
 };
 
 // A request for a WebSocket, with further header lines that each end in CR LF.

@@ -9,6 +9,11 @@
 
 namespace tavro::test {
 
+// For whoever waits for the answer where they are.
+inline net::Response whole(net::Response response) {
+    return response.later ? response.later->answer() : std::move(response);
+}
+
 // The routes of a server that has no listener, called by a program that acts for a person in the default workspace.
 class Routes {
   public:

@@ -1,12 +1,11 @@
 #pragma once
 
-#include <arpa/inet.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 
 #include <csignal>
 #include <functional>
-#include <thread>
+#include <optional>
 
 #include "support/raw_socket.h"
 #include "support/space.h"
@@ -40,23 +39,12 @@ class TlsServer {
         std::signal(SIGPIPE, SIG_IGN);
         certify();
         SSL_CTX_set_alpn_select_cb(context_.get(), choose_first_protocol, nullptr);
-        sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-        socklen_t size = sizeof address;
-        ::bind(listener_.number(), reinterpret_cast<sockaddr*>(&address), size);
-        ::listen(listener_.number(), 4);
-        ::getsockname(listener_.number(), reinterpret_cast<sockaddr*>(&address), &size);
-        port_ = ntohs(address.sin_port);
-        thread_ = std::jthread([this](const std::stop_token& ending) {
-            while (!ending.stop_requested()) serve(Descriptor(::accept(listener_.number(), nullptr, nullptr)));
-        });
+        server_.emplace([this](const Descriptor& socket) { serve(socket); });
     }
 
-    ~TlsServer() {
-        thread_.request_stop();
-        const RawSocket wakes_the_thread(port_);
+    std::string url(const std::string& scheme_and_host) const {
+        return scheme_and_host + ":" + std::to_string(server_->port());
     }
-
-    std::string url(const std::string& scheme_and_host) const { return scheme_and_host + ":" + std::to_string(port_); }
     std::filesystem::path certificate() const { return folder_.path() / "certificate.pem"; }
 
   private:
@@ -93,9 +81,7 @@ class TlsServer {
     const std::function<void(TlsStream)> talk_;
     TempFolder folder_;
     const Owned<SSL_CTX> context_{SSL_CTX_new(TLS_server_method()), SSL_CTX_free};
-    const Descriptor listener_{::socket(AF_INET, SOCK_STREAM, 0)};
-    int port_ = 0;
-    std::jthread thread_;
+    std::optional<RawServer> server_;
 };
 
 }  // namespace tavro::test

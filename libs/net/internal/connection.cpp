@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "net/internal/messages.h"
-#include "net/internal/websocket_session.h"
+#include "net/internal/upgrade.h"
 #include "net/internal/wire.h"
 
 namespace tavro::net {
@@ -12,7 +12,7 @@ namespace {
 constexpr std::size_t kUsualHead = 8 * 1024;
 // What is held in memory of a body that is kept elsewhere.
 constexpr std::size_t kMostHeld = 256 * 1024;
-constexpr const char* kNoBudget = "too many requests are being received";
+constexpr const char* kNoMemory = "too many requests are being received";
 
 // Ends a request before its handler. Without an answer, the peer is gone or silent and nobody waits for one.
 struct Interruption {
@@ -23,10 +23,7 @@ using Interrupted = std::optional<Interruption>;
 // One request, from its first byte to its answer.
 class Exchange {
   public:
-    Exchange(Wire& wire, std::uint64_t connection, Service& service)
-        : wire_(wire), service_(service), parser_(service.options.head_limit), head_share_(service.large_heads) {
-        request_.connection = connection;
-    }
+    Exchange(Wire& wire, Service& service) : wire_(wire), service_(service), parser_(service.options.head_limit) {}
 
     // Absent when nobody waits for an answer.
     asio::awaitable<std::optional<Response>> answer() {
@@ -52,7 +49,7 @@ class Exchange {
             wire_.consume(parser_.take(wire_.unread()));
             if (parser_.fault()) co_return refusal(*parser_.fault());
             const auto size = parser_.head_bytes() + (parser_.has_head() ? 0 : wire_.unread().size());
-            if (size > kUsualHead && !head_share_.grow_to(size - kUsualHead))
+            if (size > kUsualHead && !holds(head_share_, service_.large_heads, size - kUsualHead))
                 co_return refusal(RequestParser::Fault::head_too_large);
             if (parser_.has_head()) co_return std::nullopt;
             const auto arrival = co_await wire_.read(deadline);
@@ -78,8 +75,8 @@ class Exchange {
     }
 
     asio::awaitable<Interrupted> receive_body() {
-        if (plan_.budget && parser_.announced_length() > plan_.budget->left()) co_return co_await not_kept(kNoBudget);
-        if (plan_.budget) body_share_.emplace(*plan_.budget);
+        if (plan_.memory && !holds(body_share_, *plan_.memory, parser_.announced_length()))
+            co_return co_await not_kept(kNoMemory);
         Pace pace(service_.options.idle_timeout);
         if (waits_for_invitation()) {
             const bool invited = co_await wire_.write("HTTP/1.1 100 Continue\r\n\r\n", "", pace);
@@ -91,7 +88,7 @@ class Exchange {
             pace.moved(used);
             if (parser_.fault()) co_return refusal(*parser_.fault());
             const auto held = request_.body.size() + (parser_.done() ? 0 : wire_.unread().size());
-            if (body_share_ && !body_share_->grow_to(held)) co_return co_await not_kept(kNoBudget);
+            if (plan_.memory && !holds(body_share_, *plan_.memory, held)) co_return co_await not_kept(kNoMemory);
             if (parser_.done()) co_return std::nullopt;
             if (plan_.keep && request_.body.size() >= kMostHeld) {
                 const auto failure = co_await keep_piece();
@@ -100,6 +97,12 @@ class Exchange {
             const auto arrival = co_await wire_.read(pace.deadline());
             if (arrival != Wire::Arrival::bytes) co_return broken_off(arrival);
         }
+    }
+
+    // Peers that nobody knows yet are one owner.
+    static bool holds(std::optional<HeldShare>& share, MemoryShares& memory, std::size_t bytes) {
+        if (!share) share.emplace(memory, "");
+        return share->resize(static_cast<std::int64_t>(bytes));
     }
 
     bool waits_for_invitation() const {
@@ -187,42 +190,40 @@ class Exchange {
     RequestParser parser_;
     Request& request_ = parser_.request();
     Plan plan_;
-    ByteBudget::Share head_share_;
-    std::optional<ByteBudget::Share> body_share_;
+    std::optional<HeldShare> head_share_, body_share_;
     bool has_kept_ = false;
 };
 
 class Connection {
   public:
-    Connection(Socket socket, std::uint64_t number, Service& service)
-        : wire_(std::move(socket), service.loop), number_(number), service_(service) {}
+    Connection(Socket socket, Service& service) : wire_(std::move(socket), service.loop), service_(service) {}
 
     asio::awaitable<void> serve() {
         auto next = Next::request;
         while (next == Next::request) next = co_await exchange();
         if (next == Next::linger) co_await wire_.linger();
-        if (next == Next::websocket) {
+        if (next == Next::upgrade) {
             const std::string first_bytes(wire_.unread());
-            auto websocket = serve_websocket(wire_.release(), first_bytes, *std::exchange(upgrade_, {}), service_.loop);
-            co_await std::move(websocket);
+            auto upgraded = std::exchange(upgrade_, {})->carry(wire_.release(), first_bytes, service_.loop);
+            co_await std::move(upgraded);
         }
     }
 
   private:
-    enum class Next { request, linger, close, websocket };
+    enum class Next { request, linger, close, upgrade };
 
     asio::awaitable<Next> exchange() {
         if (wire_.unread().empty()) {
             const auto arrival = co_await wire_.read_when_idle(Clock::now() + service_.options.idle_timeout);
             if (arrival != Wire::Arrival::bytes) co_return Next::close;
         }
-        Exchange exchange(wire_, number_, service_);
+        Exchange exchange(wire_, service_);
         auto response = co_await exchange.answer();
         if (!response) co_return Next::close;
         auto& request = exchange.parser();
         if (response->upgrade && request.done() && !request.is_http_1_0()) {
             upgrade_ = std::move(response->upgrade);
-            co_return Next::websocket;
+            co_return Next::upgrade;
         }
         if (response->upgrade)
             response = plain_text(426, "WebSocket request couldn't be upgraded since no upgrade state was present");
@@ -239,48 +240,23 @@ class Connection {
         }
         wire_.begin_answer();
         Pace pace(service_.options.idle_timeout);
-        const bool in_pieces = framing.with_body && response.next_piece;
-        const std::string_view body = framing.with_body && !in_pieces ? response.body : std::string_view();
-        bool sent = co_await wire_.write(*head, body, pace);
-        if (sent && in_pieces) sent = co_await send_pieces(response, framing.chunked);
+        const std::string_view body = framing.with_body ? response.body : std::string_view();
+        const bool sent = co_await wire_.write(*head, body, pace);
         if (!sent) co_return Next::close;
         if (!framing.closes) co_return Next::request;
         const bool peer_is_done = request.done() && !request.fault() && wire_.unread().empty();
         co_return peer_is_done ? Next::close : Next::linger;
     }
 
-    // False when the peer is gone or the source of the pieces failed.
-    asio::awaitable<bool> send_pieces(Response& response, bool chunked) {
-        std::optional<std::string> piece = std::move(response.body);
-        bool fetched = false;
-        const std::function<void()> fetch = [&] {
-            auto next = guarded(response.next_piece);
-            fetched = next.has_value();
-            if (fetched) piece = std::move(*next);
-        };
-        while (true) {
-            const bool last = !piece;
-            auto bytes = std::move(piece).value_or("");
-            if (chunked && (last || !bytes.empty())) bytes = chunk(bytes);
-            // The time that the source takes is not the peer's, so each piece has a pace of its own.
-            Pace pace(service_.options.idle_timeout);
-            const bool sent = co_await wire_.write(bytes, "", pace);
-            if (!sent || last) co_return sent;
-            const bool ran = co_await service_.loop.on_pool(fetch);
-            if (!ran || !fetched) co_return false;
-        }
-    }
-
     Wire wire_;
-    const std::uint64_t number_;
     Service& service_;
     std::shared_ptr<const Upgrade> upgrade_;
 };
 
 }  // namespace
 
-asio::awaitable<void> serve_connection(Socket socket, std::uint64_t number, Service& service) {
-    Connection connection(std::move(socket), number, service);
+asio::awaitable<void> serve_connection(Socket socket, Service& service) {
+    Connection connection(std::move(socket), service);
     co_await connection.serve();
 }
 

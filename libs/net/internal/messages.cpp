@@ -153,10 +153,7 @@ void RequestParser::limit_body(std::size_t bytes) {
     if (announced_length() > bytes) impl_->fault = Fault::body_too_large;
 }
 
-std::optional<std::uint64_t> RequestParser::announced_length() const {
-    const auto length = impl_->content_length();
-    return length ? std::optional(*length) : std::nullopt;
-}
+std::uint64_t RequestParser::announced_length() const { return impl_->content_length().value_or(0); }
 
 bool RequestParser::is_http_1_0() const { return impl_->is_http_1_0; }
 
@@ -169,16 +166,13 @@ Response answer_to(RequestParser::Fault fault) {
 }
 
 Framing framing_of(const Response& response, RequestParser& request, bool may_keep_connection) {
-    if (response.status == Response::kNoHead) return {.closes = true};
     // The rest of a request that was not read to its end would pass for the next one.
     const bool read_whole = request.done() && !request.fault();
     return {.with_body = has_body(response.status) && request.request().method != "HEAD",
-            .chunked = response.next_piece && has_body(response.status) && !request.is_http_1_0(),
             .closes = !may_keep_connection || !read_whole || !request.keep_alive()};
 }
 
 std::string head_text(const Response& response, const Framing& framing) {
-    if (response.status == Response::kNoHead) return "";
     const auto reason = http::obsolete_reason(static_cast<http::status>(response.status));
     auto text = fmt::format("HTTP/1.1 {} {}\r\n", response.status, std::string_view(reason));
     const auto out = std::back_inserter(text);
@@ -186,15 +180,11 @@ std::string head_text(const Response& response, const Framing& framing) {
         if (breaks_line(name) || breaks_line(value)) throw Error(fmt::format("header '{}' has a line break", name));
         if (!frames_message(name)) fmt::format_to(out, "{}: {}\r\n", name, value);
     }
-    if (framing.chunked) text += "transfer-encoding: chunked\r\n";
-    if (has_body(response.status) && !response.next_piece)
-        fmt::format_to(out, "content-length: {}\r\n", response.body.size());
+    if (has_body(response.status)) fmt::format_to(out, "content-length: {}\r\n", response.body.size());
     if (framing.closes) text += "connection: close\r\n";
     text += "\r\n";
     return text;
 }
-
-std::string chunk(std::string_view piece) { return fmt::format("{:x}\r\n{}\r\n", piece.size(), piece); }
 
 bool breaks_line(std::string_view text) { return text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos; }
 

@@ -34,7 +34,7 @@ class RequestParser {
     void limit_body(std::size_t bytes);
 
     // What the head says.
-    std::optional<std::uint64_t> announced_length() const;
+    std::uint64_t announced_length() const;  // 0 when it tells none
     bool is_http_1_0() const;
     bool keep_alive() const;
 
@@ -48,16 +48,12 @@ Response answer_to(RequestParser::Fault fault);
 // How an answer is put on the connection.
 struct Framing {
     bool with_body = true;  // false for HEAD and for a status that has none
-    bool chunked = false;
     bool closes = false;
 };
 Framing framing_of(const Response& response, RequestParser& request, bool may_keep_connection);
 
 // The status line and the headers. Fails for a header that holds a line break.
 std::string head_text(const Response& response, const Framing& framing);
-
-// One piece of a chunked body. The empty piece ends the body.
-std::string chunk(std::string_view piece);
 
 bool breaks_line(std::string_view text);
 

@@ -1,15 +1,15 @@
 #pragma once
 
-#include <string>
+#include <functional>
+#include <string_view>
 
-#include "net/websocket.h"
+#include "net/internal/loop.h"
 
 namespace tavro::net {
 
-// What `accept_websocket` hands to the server inside a response.
+// What goes on with a connection in place of an answer, until its end. `first_bytes` came after the request.
 struct Upgrade {
-    std::string key;  // the request's Sec-WebSocket-Key
-    WebSocket::Options options;
+    std::function<asio::awaitable<void>(Socket socket, std::string_view first_bytes, Loop& loop)> carry;
 };
 
 }  // namespace tavro::net

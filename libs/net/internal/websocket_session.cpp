@@ -308,10 +308,11 @@ void Transport::close() {
     socket_.close(ignored);
 }
 
-asio::awaitable<void> serve_websocket(Socket socket, std::string_view first_bytes, Upgrade upgrade, Loop& loop) {
+asio::awaitable<void> serve_websocket(Socket socket, std::string_view first_bytes, std::string key,
+                                      WebSocket::Options options, Loop& loop) {
     const auto session =
-        std::make_shared<Session>(std::make_shared<Transport>(std::move(socket)), std::move(upgrade.options), loop);
-    const auto error = co_await session->accept(upgrade.key, first_bytes);
+        std::make_shared<Session>(std::make_shared<Transport>(std::move(socket)), std::move(options), loop);
+    const auto error = co_await session->accept(key, first_bytes);
     if (!error) co_await session->carry();
 }
 

@@ -3,7 +3,7 @@
 #include <array>
 
 #include "net/internal/loop.h"
-#include "net/internal/upgrade.h"
+#include "net/websocket.h"
 
 namespace tavro::net {
 
@@ -39,8 +39,10 @@ auto copyable(Handler&& handler) {
     };
 }
 
-// The accepting side: answers the handshake and carries the socket until its end. `first_bytes` came after the head.
-asio::awaitable<void> serve_websocket(Socket socket, std::string_view first_bytes, Upgrade upgrade, Loop& loop);
+// The accepting side: answers the handshake and carries the socket until its end. `first_bytes` came after the request,
+// whose Sec-WebSocket-Key is `key`.
+asio::awaitable<void> serve_websocket(Socket socket, std::string_view first_bytes, std::string key,
+                                      WebSocket::Options options, Loop& loop);
 
 struct Handshake {
     std::string host, target;

@@ -620,15 +620,29 @@ WHERE versions IS NOT NULL)sql");
 }
 
 // Earlier releases guessed by its name whether a remote tool only reads, unless its server said so. What they let the
-// code of a stored stream call counts as a person's answer, until the server changes the tool (remote_mcp/state.cpp).
+// code of a stream call counts as a person's answer (remote_mcp/state.cpp). They noted what they had guessed of the
+// tools that somebody had looked at. Of others a run that brought records tells it, where its code has a single call.
 void keep_tools_of_streams(db::Connection& db) {
     db.batch(R"sql(
+WITH ran AS (
+    SELECT DISTINCT connector, connection, stream, version FROM _tavro_connector_runs WHERE fetched>0),
+codes AS (
+    SELECT r.connector, r.connection, v.spec ->> '$.mcp_url' AS server, s.value ->> '$.code' AS code
+    FROM ran r JOIN _tavro_connector_versions v ON v.name=r.connector AND v.version=r.version
+    JOIN json_each(iif(json_valid(v.spec), v.spec, '{}'), '$.streams') s ON s.value ->> '$.name'=r.stream),
+calls AS (
+    SELECT connector, connection, server, substr(code, instr(code, 'mcp.call(') + 9) AS call FROM codes
+    WHERE length(code) - length(replace(code, 'mcp.call(', ''))=9),
+tools(connector, connection, server, tool) AS (
+    SELECT connector, connection, server, substr(call, 2, instr(substr(call, 2), substr(call, 1, 1)) - 1) FROM calls
+    WHERE substr(call, 1, 1) IN ('"', '''')
+    UNION SELECT connector, connection, c.spec ->> '$.mcp_url', t.key
+    FROM _tavro_connector_state r JOIN _tavro_connectors c ON c.name=connector JOIN json_each(r.value) t
+    WHERE r.stream='__mcp_reading' AND t.value AND json_valid(c.spec) AND c.spec GLOB '*["'']' || t.key || '[\'']*')
 INSERT OR IGNORE INTO _tavro_connector_state(connector, stream, connection, value, saved_at)
-SELECT connector, '__mcp_reads ' || t.key, connection, json_object(t.value, json('true')), datetime('now')
-FROM _tavro_connector_state s JOIN _tavro_connector_state r USING(connector, connection)
-JOIN _tavro_connectors c ON c.name=connector JOIN json_each(s.value) t JOIN json_each(r.value) o ON o.key=t.key
-WHERE s.stream='__mcp_tools' AND r.stream='__mcp_reading' AND o.value
-    AND c.spec GLOB '*["''`]' || t.key || '[\''`]*';
+SELECT connector, '__mcp_reads ' || tool, coalesce(connection, 'default'),
+    json_object('tool', tool, 'server', server, 'reads', json('true')), datetime('now')
+FROM tools WHERE server IS NOT NULL;
 DELETE FROM _tavro_connector_state WHERE stream='__mcp_reading')sql");
 }
 

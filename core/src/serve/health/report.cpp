@@ -133,36 +133,18 @@ Names waiting_changes(db::Connection& db, const VisibleStreams& visible, bool se
     return problems;
 }
 
-// The streams that still run, or are kept as archives. The log also holds the runs of those that are gone.
-class KnownStreams {
-  public:
-    explicit KnownStreams(db::Connection& db) {
-        for (const auto& connector : all_connectors(db)) {
-            const auto state = is_detached(db, connector.spec) ? "detached" : "";
-            for (const auto& stream : connector.spec.streams) states_[{connector.name, stream.name}] = state;
-        }
-    }
-    // "removed", "detached", or empty for a stream in service.
-    std::string_view out_of_service(const std::string& connector, const std::string& stream) const {
-        const auto found = states_.find({connector, stream});
-        return found == states_.end() ? "removed" : found->second;
-    }
-
-  private:
-    std::map<std::pair<std::string, std::string>, std::string_view> states_;
-};
-
+// The log also holds the runs of streams that are gone, or that nothing fills any more.
 Json runs_of_streams(db::Connection& db, const VisibleStreams& visible) {
-    const KnownStreams known(db);
     Json runs = Json::array();
-    for (auto& row : db.query(fmt::format("WITH RECURSIVE {} SELECT * FROM streams ORDER BY 1, 2", kStreamsWithRuns))) {
-        const auto connector = row.text(0), stream = row.text(1);
-        const auto last = judged_run(db, visible, connector, stream, Unended::counts);
-        if (!last || !last->status) continue;
-        auto& run = runs.emplace_back(Json{
-            {"connector", connector}, {"stream", stream}, {"last_status", *last->status}, {"last_run", last->started}});
-        const auto state = known.out_of_service(connector, stream);
-        if (!state.empty()) run["out_of_service"] = state;
+    for (auto& [name, version, spec, description] : all_connectors(db)) {
+        if (is_detached(db, spec)) continue;
+        std::ranges::sort(spec.streams, {}, &StreamSpec::name);
+        for (const auto& stream : spec.streams)
+            if (const auto last = judged_run(db, visible, name, stream.name, Unended::counts); last && last->status)
+                runs.push_back({{"connector", name},
+                                {"stream", stream.name},
+                                {"last_status", *last->status},
+                                {"last_run", last->started}});
     }
     return runs;
 }

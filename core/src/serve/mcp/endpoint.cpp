@@ -20,7 +20,6 @@ namespace {
 constexpr std::array<std::string_view, 4> kProtocolVersions = {"2025-06-18", "2025-11-25", "2025-03-26", "2024-11-05"};
 // Some clients take no larger message.
 constexpr std::size_t kLongestResult = 16'000'000 - 1000;
-constexpr std::size_t kMostMessages = 100;
 constexpr std::string_view kPageType = "text/html;profile=mcp-app";
 
 std::string refusal_result(std::string_view text) {
@@ -70,10 +69,6 @@ Json taken_from(Json& object, const char* name) {
 
 const net::Response kAccepted = {.status = 202, .headers = {}, .body = {}};
 
-net::Response later(PoolShares shares, std::function<net::Response()> answer) {
-    return {.later = std::make_shared<net::Later>(net::Later{std::move(shares), std::move(answer)})};
-}
-
 net::Response reply(int status, std::string body) {
     return {.status = status, .headers = {{"content-type", "application/json"}}, .body = std::move(body)};
 }
@@ -102,40 +97,7 @@ net::Response McpEndpoint::answer(std::string_view text, const Sender& sender) c
     auto parsed = parse_json(text);
     if (!parsed)
         return reply(400, R"({"jsonrpc":"2.0","id":null,"error":)" + error_text(-32700, "the body is no JSON") + "}");
-    if (!parsed->is_array() || parsed->empty()) return answer_one(*parsed, sender);
-    // The messages of one version of the protocol may come together, and are then answered together. A list of a
-    // million empty ones would be answered with as many errors.
-    if (parsed->size() > kMostMessages) {
-        const auto refusal =
-            fmt::format("{} messages at once are too many: send up to {}", parsed->size(), kMostMessages);
-        return reply(400, R"({"jsonrpc":"2.0","id":null,"error":)" + error_text(-32600, refusal) + "}");
-    }
-    if (std::ranges::none_of(*parsed, [&](const Json& message) { return waits_for_others(message); }))
-        return answer_all(*parsed, sender);
-    const auto messages = std::make_shared<Json>(std::move(*parsed));
-    return later(waiting_shares(sender.workspace, sender.identity, ""),
-                 [=, this] { return answer_all(*messages, sender); });
-}
-
-bool McpEndpoint::waits_for_others(JsonView message) const {
-    if (message.text("method") != "tools/call") return false;
-    const auto* tool = dispatcher_.catalog().find(message["params"].text("name"));
-    return tool && tool->waits_for_others();
-}
-
-net::Response McpEndpoint::answer_all(Json& messages, const Sender& sender) const {
-    std::vector<std::string> answers;
-    std::size_t size = 0;
-    for (Json& message : messages) {
-        auto single = whole(answer_one(message, sender, size < kLongestResult));
-        size += single.body.size();
-        if (!single.body.empty()) answers.push_back(std::move(single.body));
-    }
-    return answers.empty() ? kAccepted : reply(200, "[" + join(answers, ",") + "]");
-}
-
-net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender, bool has_room) const {
-    const JsonView message = parsed;
+    const JsonView message = *parsed;
     const auto id = message.json("id");
     const auto answer = [id](int status, std::string_view member, std::string_view value) {
         return reply(status, fmt::format(R"({{"jsonrpc":"2.0","id":{},"{}":{}}})", json_text(id), member, value));
@@ -150,15 +112,11 @@ net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender, bool h
     // A notification, whatever it is called. A known method is carried out all the same, for whoever left out the id.
     if (!is_known && (!message.has("id") || name->starts_with("notifications/"))) return kAccepted;
     if (!is_known) return answer(200, "error", error_text(-32601, fmt::format("method '{}' unknown", *name)));
-    if (!has_room)
-        return answer(200, "error",
-                      error_text(-32600,
-                                 "nothing was done: the answers to the messages before it are too large already. "
-                                 "Send it again by itself"));
-    const bool waits = waits_for_others(message);
+    const auto* tool = *name == "tools/call" ? dispatcher_.catalog().find(message["params"].text("name")) : nullptr;
+    const bool waits = tool && tool->waits_for_others();
     const auto place = std::make_shared<RunningCalls::Place>(calls_, call_key(sender, id));
     const auto unawaited = std::make_shared<CancelFlag>(sender.cancel, place->given_up());
-    const auto params = std::make_shared<Json>(taken_from(parsed, "params"));
+    const auto params = std::make_shared<Json>(taken_from(*parsed, "params"));
     const auto finish = [=, this] {
         auto waiting = sender;
         waiting.cancel = unawaited->token();
@@ -168,7 +126,8 @@ net::Response McpEndpoint::answer_one(Json& parsed, const Sender& sender, bool h
     };
     if (!waits) return finish();
     const auto connector = JsonView(*params)["arguments"].text("connector");
-    return later(waiting_shares(sender.workspace, sender.identity, connector), finish);
+    return {.later =
+                std::make_shared<net::Later>(waiting_shares(sender.workspace, sender.identity, connector), finish)};
 }
 
 std::optional<std::string> McpEndpoint::ping(Json&, const Sender&) const { return "{}"; }

@@ -16,20 +16,13 @@ class McpEndpoint {
   public:
     explicit McpEndpoint(ServerState& server, std::vector<Tool> tools = all_tools());
 
-    // Answers one message, or several that came as a list, whatever they hold. Blocks for as long as a tool computes;
-    // the answer of a tool that waits for others comes later (`net::Later`).
+    // Answers one message, whatever it holds. Blocks for as long as a tool computes; the answer of a tool that waits
+    // for others comes later (`net::Later`).
     net::Response answer(std::string_view message, const Sender& sender) const;
 
   private:
     struct Method;
     static const Method kMethods[];
-
-    // Whether the message calls a tool that does.
-    bool waits_for_others(JsonView message) const;
-
-    // Without room for a result, nothing is carried out that has one.
-    net::Response answer_one(Json& message, const Sender& sender, bool has_room = true) const;
-    net::Response answer_all(Json& messages, const Sender& sender) const;
 
     // Each gives its result as JSON text; absent when there is no such resource.
     std::optional<std::string> initialize(Json& params, const Sender&) const;

@@ -24,11 +24,11 @@ void open_free_objects(Json& schema) {
 
 Json input_schema(const Json& entry, bool why_required) {
     Json properties = {{"why", {{"type", "string"}, {"description", why_description(why_required)}}}};
-    properties.update(entry.at("properties"));
+    properties.update(JsonView(entry).object("properties"));
     for (auto& property : properties) open_free_objects(property);
     Json required = Json::array();
     if (why_required) required.push_back("why");
-    for (const Json& name : entry.at("required")) required.push_back(name);
+    for (const Json& name : JsonView(entry).list("required")) required.push_back(name);
     return {{"type", "object"}, {"properties", std::move(properties)}, {"required", std::move(required)}};
 }
 
@@ -60,12 +60,11 @@ ToolCatalog::ToolCatalog(std::vector<Tool> tools) : ToolCatalog(std::move(tools)
 
 ToolCatalog::ToolCatalog(std::vector<Tool> tools, std::string_view descriptions) : descriptions_(descriptions) {
     const Json entries = parse_json(descriptions_).value();
-    for (const Json& entry : entries) {
-        const auto name = entry.at("name").get<std::string>();
+    for (const auto& [name, entry] : entries.items()) {
         const auto tool = std::ranges::find(tools, name, &Tool::name);
         if (tool == tools.end()) throw Error(fmt::format("tool '{}' has no row in the tool table", name));
         tools_.push_back(std::move(*tool));
-        auto& properties = properties_.emplace_back(entry.at("properties"));
+        auto& properties = properties_.emplace_back(JsonView(entry).object("properties"));
         for (const auto& [argument, schema] : JsonView(entry).object(kUnlisted).items()) {
             const Json listed = member(properties, argument);
             auto& accepted = properties[argument] = schema;
@@ -80,7 +79,7 @@ ToolCatalog::ToolCatalog(std::vector<Tool> tools, std::string_view descriptions)
 std::string ToolCatalog::descriptors(bool why_required) const {
     const Json entries = parse_json(descriptions_).value();
     Json all = Json::array();
-    for (std::size_t i = 0; i < tools_.size(); ++i) all.push_back(descriptor(tools_[i], entries[i], why_required));
+    for (std::size_t i = 0; i < tools_.size(); ++i) all.push_back(descriptor(tools_[i], entries.items()[i].value(), why_required));
     return json_text(all);
 }
 

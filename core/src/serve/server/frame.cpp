@@ -245,7 +245,7 @@ net::Plan Frame::plan(const Route& route, std::vector<std::string> path, const n
     if (options.check_head || options.body == Body::file) {
         plan.refuse = [passage](const net::Request&) { return passage->admit(); };
     } else if (has_body && !shows_token(route.guard, server_, head)) {
-        plan.budget = &strangers_bodies_;
+        plan.memory = &strangers_bodies_;
         plan.body_not_kept = [passage](const net::Request&, const std::string&) {
             return passage->answer_without_body();
         };

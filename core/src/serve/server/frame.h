@@ -12,7 +12,7 @@ namespace tavro {
 // The one way of every request that has a route: body, guard, workspace, handler, answer. A malformed body is refused
 // before the guard is asked, with two exceptions that keep strangers from filling the memory or the disk:
 //   - A route with `check_head` or `Body::file` passes guard and workspace before its body is read.
-//   - The bodies of requests that show no token share 16 MB. Beyond that, the guard refuses them at once.
+//   - The bodies of requests that show no token share 12 MB. Beyond that, the guard refuses them at once.
 // Of any other body, all but the last piece waits on the disk.
 class Frame {
   public:
@@ -25,7 +25,7 @@ class Frame {
   private:
     ServerState& server_;
     BodyRoom bodies_;
-    net::ByteBudget strangers_bodies_{16 * 1024 * 1024};
+    MemoryShares strangers_bodies_{16 * 1024 * 1024};
 };
 
 }  // namespace tavro

@@ -522,12 +522,10 @@ TEST_F(Definitions, AConnectorWithoutStreamsCanBeRemoved) {
 TEST_F(BuiltUpon, OnlyARemovalTakesTheConnectorAndFreesTheNames) {
     const auto listed = [&] { return member(call("connector_list", nullptr)["connectors"].at(0), "detached"); };
     execute("INSERT INTO _tavro_connector_runs(connector,stream,dry_run,status) VALUES('shop','items',0,'ok')");
-    const auto health = [&] {
-        return member(call("workspace_health", nullptr)["connector_streams"].at(0), "out_of_service");
-    };
-    EXPECT_EQ(json_text({listed(), health()}), "[null,null]");
+    const auto runs = [&] { return call("workspace_health", nullptr)["connector_streams"].size(); };
+    EXPECT_EQ(json_text({listed(), runs()}), "[null,1]");
     detach("keep");
-    EXPECT_EQ(json_text({listed(), health()}), R"([true,"detached"])");
+    EXPECT_EQ(json_text({listed(), runs()}), "[true,0]");
     EXPECT_THAT(json_text(remove("keep")), HasSubstr("still has tables"));
 
     // An agent that heard nothing of the first purge asks again.
@@ -545,7 +543,7 @@ TEST_F(BuiltUpon, OnlyARemovalTakesTheConnectorAndFreesTheNames) {
     EXPECT_TRUE(answer["backup"].is_string());
     EXPECT_EQ(answer["reattach"], "the connector is gone: `connector_define` makes it anew");
     EXPECT_EQ(call("connector_list", nullptr)["connectors"], Json::array());
-    EXPECT_EQ(health(), "removed");
+    EXPECT_EQ(runs(), 0U);
     EXPECT_EQ(define(taken, "other")["tables"][0]["action"], "created (sealed)");
 }
 

@@ -202,9 +202,9 @@ TEST_F(McpSession, ReadsAnAnswerWhoseStreamStaysOpenAndKeepsTheConnectionOfOneTh
     bool ends = false;
     remote.on("/mcp", [&](const KeptRequest& request) {
         const Json response = {{"id", member(request.json(), "id")}, {"result", {{"tools", {{{"name", "a"}}}}}}};
-        const auto reply =
-            Reply::stream({"data: " + json_text(response) + "\n\n"}).header("content-type", "text/event-stream");
-        return ends ? reply : reply.then_silence();
+        const auto event = "data: " + json_text(response) + "\n\n";
+        const auto reply = ends ? Reply::text(event) : Reply::stream({event}).then_silence();
+        return reply.header("content-type", "text/event-stream");
     });
     auto open = session();
     open.open();

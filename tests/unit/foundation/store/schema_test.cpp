@@ -79,17 +79,25 @@ TEST(Schema, ARemoteToolThatAStoredStreamCallsStaysCallable) {
     {
         auto db = open_file(folder);
         for (const auto& release : releases()) db.batch(release);
+        // Somebody has looked at the tools of "crm". Those of "chat" are known by the runs of its streams alone.
         db.batch(R"sql(
-            INSERT INTO _tavro_connectors(name,spec) VALUES('crm',
-                '{"streams":[{"code":"ctx.mcp.call(\"history\"); ctx.mcp.call(''people''); ctx.mcp.call(''drop'')"}]}');
+            INSERT INTO _tavro_connectors(name,spec) VALUES('crm', '{"mcp_url":"https://crm","streams":[
+                {"code":"ctx.mcp.call(\"history\"); ctx.mcp.call(''people''); ctx.mcp.call(''drop'')"}]}');
             INSERT INTO _tavro_connector_state(connector,stream,connection,value) VALUES
-                ('crm','__mcp_tools','default','{"history":"f1","people":"f2","drop":"f3","run":"f4","code":"f5"}'),
-                ('crm','__mcp_reading','default','{"history":true,"people":true,"drop":false,"run":true,"code":true}');)sql");
+                ('crm','__mcp_reading','default','{"history":true,"people":true,"drop":false,"run":true,"code":true}');
+            INSERT INTO _tavro_connector_versions(name,version,spec) VALUES('chat', 3, '{"mcp_url":"https://chat",
+                "streams":[{"name":"one","code":"emit(ctx.mcp.call(''inbox'', {}))"},
+                    {"name":"failed","code":"ctx.mcp.call(''purge'')"},
+                    {"name":"two","code":"try { ctx.mcp.call(''wipe'') } catch {} ctx.mcp.call(''inbox'')"}]}');
+            INSERT INTO _tavro_connector_runs(connector,stream,connection,version,fetched) VALUES
+                ('chat','one','emea',3,2), ('chat','one','emea',2,2), ('chat','failed','emea',3,0),
+                ('chat','two','emea',3,2);)sql");
     }
     Store store(folder.path(), "a", kMasterKey);
-    EXPECT_EQ(Workspace(store).rows("SELECT stream, connection, value FROM _tavro_connector_state ORDER BY value"),
-              R"(__mcp_reads history,default,{"f1":true} __mcp_reads people,default,{"f2":true} )"
-              R"(__mcp_tools,default,{"history":"f1","people":"f2","drop":"f3","run":"f4","code":"f5"})");
+    EXPECT_EQ(Workspace(store).rows("SELECT stream, connection, value FROM _tavro_connector_state ORDER BY stream"),
+              R"(__mcp_reads history,default,{"tool":"history","server":"https://crm","reads":true} )"
+              R"(__mcp_reads inbox,emea,{"tool":"inbox","server":"https://chat","reads":true} )"
+              R"(__mcp_reads people,default,{"tool":"people","server":"https://crm","reads":true})");
 }
 
 TEST(Schema, RecordsOfEarlierBuildsCountAsThoseOfEarlierTables) {

@@ -41,8 +41,8 @@ class ServerTest : public testing::Test {
         plan.in_place = head.path == "/in-place";
         plan.body_limit = head.path == "/no-body" ? 0 : head.path == "/upload" ? 8 * 1024 * 1024 : 10;
         if (head.path == "/checked") plan.refuse = refuse_strangers;
-        if (head.path == "/budget") {
-            plan.budget = &budget_;
+        if (head.path == "/shared") {
+            plan.memory = &memory_;
             plan.body_not_kept = [](const Request&, const std::string&) { return text_answer("no room"); };
         }
         if (head.path == "/kept") {
@@ -69,16 +69,6 @@ class ServerTest : public testing::Test {
             EXPECT_LT(request.body.size(), 400'000U);
             return text_answer(kept_ + request.body);
         }
-        if (request.path == "/pieces") {
-            auto response = text_answer("first");
-            response.next_piece = [given = 0u, fails = request.query == "fails"]() mutable {
-                const std::optional<std::string> pieces[] = {"", "second piece", std::nullopt};
-                if (fails && given == 2) throw Error("broken");
-                return pieces[given++];
-            };
-            return response;
-        }
-        if (request.path == "/endless") return {.next_piece = [] { return std::string(1000, 'x'); }};
         if (request.path == "/fails") throw Error("broken");
         if (request.path == "/split") {
             Response response = text_answer("HTTP/1.1 200 OK");
@@ -115,7 +105,7 @@ class ServerTest : public testing::Test {
 
     test::TempFolder folder_;
     std::string kept_;
-    ByteBudget budget_{8};
+    MemoryShares memory_{11};  // 8 bytes for one owner
     std::promise<void> started_;
     std::promise<void> release_;
     std::promise<bool> abandoned_;
@@ -152,7 +142,6 @@ const std::string kTooLarge =
     "connection: close\r\n\r\nFailed to buffer the request body: length limit exceeded";
 const std::string kBad = "HTTP/1.1 400 Bad Request\r\ncontent-length: 0\r\nconnection: close\r\n\r\n";
 const std::string kFailed = "HTTP/1.1 500 Internal Server Error\r\ncontent-length: 0\r\n";
-const std::string kChunked = "HTTP/1.1 200 OK\r\ntransfer-encoding: chunked\r\n\r\n";
 const std::string kUnknown = "HTTP/1.1 401 Unauthorized\r\ncontent-length: 0\r\nconnection: close\r\n\r\n";
 const std::string kHeadTooLarge =
     "HTTP/1.1 431 Request Header Fields Too Large\r\ncontent-length: 0\r\nconnection: close\r\n\r\n";
@@ -175,10 +164,6 @@ TEST_F(ServerTest, AnswersRawRequests) {
         {"GET /a HTTP/1.0\r\n\r\n", "HTTP/1.1 200 OK\r\ncontent-length: 8\r\nconnection: close\r\n\r\nGET /a  "},
         {"GET /a HTTP/1.0\r\nConnection: keep-alive\r\n\r\n",
          "HTTP/1.1 200 OK\r\ncontent-length: 8\r\nconnection: close\r\n\r\nGET /a  "},
-        {"GET /pieces HTTP/1.1\r\n\r\nHEAD /pieces HTTP/1.1\r\n\r\n",
-         kChunked + "5\r\nfirst\r\nc\r\nsecond piece\r\n0\r\n\r\n" + kChunked},
-        {"GET /pieces?fails HTTP/1.1\r\n\r\n", kChunked + "5\r\nfirst\r\nc\r\nsecond piece\r\n"},
-        {"GET /pieces HTTP/1.0\r\n\r\n", "HTTP/1.1 200 OK\r\nconnection: close\r\n\r\nfirstsecond piece"},
         {"PUT /checked?known HTTP/1.1\r\nContent-Length: 1\r\n\r\nx",
          "HTTP/1.1 200 OK\r\ncontent-length: 20\r\n\r\nPUT /checked known x"},
         // A body that was not read is never taken for the next request, and is not invited either.
@@ -259,18 +244,19 @@ TEST_F(ServerTest, HoldsLittleOfABodyThatIsKeptElsewhere) {
     EXPECT_TRUE(test::eventually([&] { return files() == 0; }));
 }
 
-TEST_F(ServerTest, BodiesShareTheirBudget) {
-    const auto put = [](const std::string& rest) { return "PUT /budget HTTP/1.1\r\n" + rest; };
+TEST_F(ServerTest, BodiesShareTheirMemory) {
+    const auto put = [](const std::string& rest) { return "PUT /shared HTTP/1.1\r\n" + rest; };
+    const auto has_left = [&](int bytes) { return HeldShare(memory_, "").resize(bytes); };
     RawSocket holding(server_.port());
     holding.send(put("Content-Length: 6\r\n\r\n12345"));
-    ASSERT_TRUE(test::eventually([&] { return budget_.left() == 3; }));
+    ASSERT_TRUE(test::eventually([&] { return !has_left(4); }));
 
     EXPECT_TRUE(exchange(put("Content-Length: 3\r\n\r\nabc")).ends_with(" abc"));
     EXPECT_TRUE(exchange(put("Content-Length: 4\r\n\r\n")).ends_with("no room"));
     EXPECT_TRUE(exchange(put("Transfer-Encoding: chunked\r\n\r\n4\r\nabcd\r\n")).ends_with("no room"));
     EXPECT_TRUE(exchange(put("Transfer-Encoding: chunked\r\n\r\n1;a-long-line")).ends_with("no room"));
     holding.finish();
-    EXPECT_TRUE(test::eventually([&] { return budget_.left() == 8; }));
+    EXPECT_TRUE(test::eventually([&] { return has_left(8); }));
 }
 
 TEST(Server, CallersBeyondItsLimitWaitForAConnectionToEnd) {
@@ -364,14 +350,12 @@ TEST_F(ServerTest, StopWaitsForARequestStillBeingSentButNotForEver) {
     EXPECT_EQ(stopped.wait_for(15s), std::future_status::ready);
 }
 
-TEST_F(ServerTest, StopEndsAnAnswerWithoutEnd) {
-    RawSocket reading(server_.port());
-    reading.send("GET /endless HTTP/1.1\r\n\r\n");
-    expect(reading, kChunked);
-    auto stopped = std::async(std::launch::async, [&] { server_.stop(); });
-    while (!reading.receive(65536).empty()) {
-    }
-    stopped.get();
+TEST_F(ServerTest, StopEndsAnAnswerThatNobodyReads) {
+    RawSocket peer(server_.port());
+    peer.send("GET /large HTTP/1.1\r\n\r\n");
+    peer.receive_head();
+    server_.stop();
+    EXPECT_LT(peer.receive_all().size(), kLarge);
 }
 
 TEST_F(ServerTest, AnswersThatNoThreadTakesTheRequest) {

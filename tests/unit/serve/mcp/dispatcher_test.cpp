@@ -82,12 +82,12 @@ TEST_F(Dispatcher, HandlersGetTheCall) {
 }
 
 TEST_F(Dispatcher, ANewToolGetsWhatItsSchemaSays) {
-    constexpr const char* kDescription = R"([{"name":"paint","description":"Paints a wall.","properties":{
+    constexpr const char* kDescription = R"({"paint":{"description":"Paints a wall.","properties":{
         "colour": {"type": "string", "enum": ["red", "blue"], "default": "red"},
         "coats": {"type": "integer", "default": 2},
         "walls": {"type": "array", "items": {"type": "object", "properties": {
             "side": {"type": "string", "enum": ["north", "south"]}, "dry": {"type": "boolean", "default": true}}}}
-        }, "required": []}])";
+        }}})";
     const auto painted = [&](const char* arguments) {
         const std::vector<Tool> tools = {
             {"paint", Tool::none, "Paint", kForEverybody, [](ToolCall& call) -> Json { return call.args.json(); }}};

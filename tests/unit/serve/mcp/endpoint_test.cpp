@@ -8,6 +8,7 @@
 
 #include "base/version.h"
 #include "support/eventually.h"
+#include "support/routes.h"
 #include "support/run_space.h"
 
 namespace tavro {
@@ -23,7 +24,8 @@ struct Endpoint : testing::Test {
 
     net::Response answer(const std::string& message, const std::string& identity = "ana@example.com") {
         const McpEndpoint endpoint(server, tools);
-        return whole(endpoint.answer(message, {.workspace = "default", .identity = identity, .client = "claude"}));
+        return test::whole(
+            endpoint.answer(message, {.workspace = "default", .identity = identity, .client = "claude"}));
     }
     std::string body(const std::string& message) { return answer(message).body; }
     Json result(const std::string& message) { return parse_json(body(message))->at("result"); }
@@ -46,8 +48,6 @@ TEST_F(Endpoint, AToolThatWaitsAnswersLaterAndReadsNothingForWhoeverHasLeft) {
     const Sender ana{.workspace = "default", .identity = "ana@example.com", .client = "", .cancel = left.token()};
     const auto read = call("sql_query", R"({"sql":"SELECT 1"})"), wait = call("job_status", R"({"job_id":"x"})");
     EXPECT_FALSE(endpoint.answer(read, ana).later);
-    EXPECT_FALSE(endpoint.answer("[" + read + "," + read + "]", ana).later);
-    EXPECT_TRUE(endpoint.answer("[" + read + "," + wait + "]", ana).later);
     const auto answer = endpoint.answer(wait, ana);
     ASSERT_TRUE(answer.later);
     EXPECT_THAT(answer.later->answer().body, HasSubstr("right 'write' missing"));
@@ -56,15 +56,6 @@ TEST_F(Endpoint, AToolThatWaitsAnswersLaterAndReadsNothingForWhoeverHasLeft) {
     left.raise();
     EXPECT_THAT(answer.later->answer().body, HasSubstr("cancelled"));
     EXPECT_THAT(run.later->answer().body, HasSubstr("right 'write' missing"));
-}
-
-TEST_F(Endpoint, BoundsTheAnswersThatGoTogether) {
-    answer_queries_with(std::string(7'000'000, 'x'));
-    const auto query = call("sql_query", R"({"sql":"select 1"})");
-    const auto answers = *parse_json(body(fmt::format("[{0},{0},{0},{0}]", query)));
-    ASSERT_EQ(answers.size(), 4U);
-    EXPECT_TRUE(answers[1].contains("result"));
-    EXPECT_THAT(json_text(answers[3]["error"]), HasSubstr("nothing was done"));
 }
 
 TEST_F(Endpoint, AnswersWhateverComes) {
@@ -88,12 +79,7 @@ TEST_F(Endpoint, AnswersWhateverComes) {
              Case{"7", no_method("null"), 400},
              Case{R"({"id":[1.5,{"b":1,"a":2}],"method":3})", no_method(R"([1.5,{"b":1,"a":2}])"), 400},
              Case{R"({"id":7,"method":"ping"})", R"({"jsonrpc":"2.0","id":7,"result":{}})"},
-             Case{R"([{"id":1,"method":"ping"},{"method":"notifications/x"},{"id":2,"method":"ping"}])",
-                  R"([{"jsonrpc":"2.0","id":1,"result":{}},{"jsonrpc":"2.0","id":2,"result":{}}])"},
-             Case{json_text(std::vector<Json>(101, Json::array())),
-                  R"({"jsonrpc":"2.0","id":null,"error":{"code":-32600,"message":"101 messages at once are too many: )"
-                  R"(send up to 100"}})",
-                  400},
+             Case{R"([{"id":1,"method":"ping"}])", no_method("null"), 400},
              Case{R"({"id":"é","method":"prompts/list"})",
                   R"({"jsonrpc":"2.0","id":"é","error":{"code":-32601,"message":"method 'prompts/list' unknown"}})"},
              Case{R"({"id":1,"method":"resources/read","params":[1]})",
@@ -192,7 +178,7 @@ struct AgentsRun : test::RunSpace {
 
     std::future<std::string> send(const std::string& message, std::stop_token closed = {}) {
         const Sender sender{.workspace = workspace, .identity = caller, .client = client, .cancel = closed};
-        return std::async(std::launch::async, [=, this] { return whole(endpoint.answer(message, sender)).body; });
+        return std::async(std::launch::async, [=, this] { return test::whole(endpoint.answer(message, sender)).body; });
     }
     void give_up() { send(R"({"method":"notifications/cancelled","params":{"requestId":1}})").wait(); }
 };

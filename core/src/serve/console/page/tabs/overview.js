@@ -7,16 +7,15 @@ import { card, foldedCard, inline, muted, note, outcomeBadge, part, table, table
 import { askForConnector, connectorsTab } from "./connectors.js";
 import { waitingCard } from "./waiting.js";
 
-// Leads to the connector's card, which tells why a run failed. The runs of a removed one stay in the log.
-function streamCell(space, { connector, stream, out_of_service: state }) {
-    const name = `${connector}.${stream}`;
-    if (state === "removed") return name;
-    return button(name, () => space.openCard(connectorsTab.key, connector), { look: "quiet small link" });
+// Leads to the connector's card, which tells why a run failed.
+function streamCell(space, { connector, stream }) {
+    const open = () => space.openCard(connectorsTab.key, connector);
+    return button(`${connector}.${stream}`, open, { look: "quiet small link" });
 }
 
 const runColumns = (space) => [
     { title: "Stream", cell: (run) => streamCell(space, run) },
-    { title: "Status", kind: "tight", cell: (run) => outcomeBadge(run.out_of_service ?? run.last_status) },
+    { title: "Status", kind: "tight", cell: (run) => outcomeBadge(run.last_status) },
     { title: "When", kind: "time", cell: (run) => localTime(run.last_run) },
 ];
 
@@ -86,9 +85,8 @@ function healthCard(space) {
             ` · last backup: ${health.last_backup ? backupTime(health.last_backup) : "none"}`));
 }
 
-// What a person may have to mend comes first, and what is out of service last.
-const place = (run) => (run.out_of_service ? 2 : Number(run.last_status === "ok"));
-const failedFirst = (runs) => runs.toSorted((one, other) => place(one) - place(other));
+const isOk = (run) => run.last_status === "ok";
+const failedFirst = (runs) => runs.toSorted((one, other) => isOk(one) - isOk(other));
 
 export const overviewTab = {
     key: "health",

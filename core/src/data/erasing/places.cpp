@@ -85,7 +85,7 @@ constexpr Subject kSubjects[] = {
     {"_tavro_people", "the rights of"},
     {"_tavro_team_members", "the team"},
     {"_tavro_teams", "the team"},
-    {"_tavro_files", "the file"},
+    {"_tavro_files", "the file", "id || ' (' || name || ')'"},
     {"_tavro_file_blobs", "the file",
      "id || ' (' || (SELECT name FROM _tavro_files f WHERE f.id=_tavro_file_blobs.id) || ')'"},
 };

@@ -656,9 +656,7 @@ CREATE INDEX _tavro_outbox_rows ON _tavro_outbox(table_name, row_key, id))sql",
      "only who sees everything reads the persisted views that were not refreshed since"},
     {45, "", keep_row_numbers, "copies number the rows of some imported tables anew"},
     {46, "", kToolsOfStreams, "a person is asked again whether some remote tools only read"},
-    // Earlier releases took these for no value in every file, and asked nobody.
-    {47, R"sql(
-UPDATE _tavro_tables SET no_value='["NA","N/A","#N/A","NULL","\\N","none"]' WHERE owner IS NOT NULL)sql"},
+    {47, [](db::Connection& db) { keep_texts_for_no_value(db, "main"); }},
     // Earlier releases knew by its name which number counts a list. Where they have just found one longer than what
     // came, any such number keeps its rows from being marked as deleted, until one is known to count them
     // (connections/stream_progress.h).
@@ -749,6 +747,13 @@ void free_tables_without_recipe(db::Connection& db) {
     db.run(
         "UPDATE _tavro_tables SET owner=NULL, sealed_at=NULL WHERE substr(owner,1,7)='import:' "
         "AND substr(owner,8) NOT IN (SELECT name FROM _tavro_import_recipes)");
+}
+
+void keep_texts_for_no_value(db::Connection& db, std::string_view schema) {
+    db.run(fmt::format(R"sql(
+UPDATE main._tavro_tables SET no_value='["NA","N/A","#N/A","NULL","\\N","none"]'
+WHERE owner IS NOT NULL AND name IN (SELECT name FROM {}._tavro_tables))sql",
+                       schema));
 }
 
 void keep_row_numbers(db::Connection& db) {

@@ -11,6 +11,7 @@
 #include "defs/checks.h"
 #include "defs/question_runs.h"
 #include "defs/views.h"
+#include "imports/files.h"
 #include "store/people.h"
 #include "support/space.h"
 
@@ -194,14 +195,17 @@ TEST(Erasing, KeepsTheNumbersOfOtherRows) {
 
 TEST(Erasing, TellsOfAFileAndDeletesItById) {
     Shop shop;
-    shop.execute(R"sql(
-INSERT INTO _tavro_files(id,name) VALUES('f_0123456789ab','people.csv'), ('f_1123456789ab','Ana@example.com.txt');
-INSERT INTO _tavro_file_blobs VALUES('f_0123456789ab',CAST('ana@example.com' AS BLOB)), ('f_1123456789ab','x'))sql");
-    EXPECT_THAT(shop.erase().left, Contains("the file f_0123456789ab (people.csv) (data)"));
-    // Nothing tells whether this is her file or, like "ana@example.com.br", the address of somebody else.
-    EXPECT_THAT(shop.erase({"f_0123456789ab"}).left, Contains("the file f_1123456789ab (name)"));
-    EXPECT_THAT(shop.erase({}, {"ana@example.com.txt"}).left, Not(Contains(HasSubstr("file"))));
-    EXPECT_EQ(shop.rows("SELECT count(*) FROM _tavro_file_blobs"), "0");
+    const Caller caller(shop, full_person());
+    const auto put = [&](const char* name, const char* text) {
+        return file_put(caller, name, text)["file"].get<std::string>();
+    };
+    const auto people = put("people.csv", "ana@example.com"), hers = put("Export-Ana@example.com.txt", "x");
+    put("diana@example.com.txt", "x");
+    EXPECT_THAT(shop.erase().left, Contains("the file " + people + " (people.csv) (data)"));
+    // Nothing tells whether this is her file or, like "ana@example.com.br", has the address of somebody else.
+    EXPECT_THAT(shop.erase({people}).left, Contains("the file " + hers + " (Export-Anaexample.com.txt) (name)"));
+    EXPECT_THAT(shop.erase({hers}).left, Not(Contains(HasSubstr("file"))));
+    EXPECT_EQ(shop.rows("SELECT name FROM _tavro_file_blobs JOIN _tavro_files USING(id)"), "dianaexample.com.txt");
 }
 
 TEST(Erasing, ChangesNothingWhenItFails) {

@@ -12,46 +12,26 @@ namespace tavro {
 
 namespace {
 
-// What a task holds beside its kind.
-struct Task {
-    Json heading;  // its title, and what else stands before the instructions
-    TextValues values;
-    Json result;  // the shape of its report; null when it ends without one
-};
-
 std::string place_of_secrets(const BuilderSession& session) { return session.lacks_screen() ? "console" : "screen"; }
 
-Task docs_task(db::Connection& db, const BuilderSession& session) {
-    std::string modify;
-    if (session.modifies()) {
-        const auto connector = built_connector(db, session.connector);
-        const auto recorded = connector ? connector->spec.docs_url : std::nullopt;
-        modify = " " + builder_text("docs_of_existing", {{"connector", session.connector},
-                                                         {"recorded", recorded.value_or("not recorded")}});
-    }
-    return {{{"title", "Find the documentation"}},
-            {{"modify", modify}},
-            {{"docs_url", "https://… (the API documentation)"},
-             {"api_base_url", "https://… (where the API answers)"},
-             {"version", "the version or date the documentation shows"},
-             {"note", "one sentence"}}};
+TextValues docs_values(db::Connection& db, const BuilderSession& session) {
+    if (!session.modifies()) return {{"modify", ""}};
+    const auto connector = built_connector(db, session.connector);
+    const auto recorded = connector ? connector->spec.docs_url : std::nullopt;
+    return {{"modify", " " + builder_text("docs_of_existing", {{"connector", session.connector},
+                                                               {"recorded", recorded.value_or("not recorded")}})}};
 }
 
-Task auth_methods_task(db::Connection&, const BuilderSession&) {
-    std::vector<std::string> kinds, lines;
+TextValues auth_methods_values(db::Connection&, const BuilderSession&) {
+    std::vector<std::string> names, lines;
     for (const auto& row : kAuthKinds) {
-        kinds.emplace_back(row.kind);
+        names.emplace_back(row.kind);
         lines.push_back(fmt::format("{} = {}", row.kind, row.description));
     }
-    const Json method = {{"kind", join(kinds, "|")},          {"label", "string"},
-                         {"how_to_get_url", "https://…"},     {"how_to_get_summary", "string"},
-                         {"scopes", Json::array({"string"})}, {"notes", "string"}};
-    return {{{"title", "Find the ways to authenticate"}},
-            {{"kinds", join(lines, " | ")}},
-            {{"methods", Json::array({method})}}};
+    return {{"kind_names", join(names, "|")}, {"kinds", join(lines, " | ")}};
 }
 
-Task auth_choice_task(db::Connection&, const BuilderSession& session) {
+TextValues auth_choice_values(db::Connection&, const BuilderSession& session) {
     std::vector<std::string> methods;
     for (JsonView method : session.view().list("auth_methods")) {
         const auto scopes = method.texts("scopes");
@@ -59,21 +39,19 @@ Task auth_choice_task(db::Connection&, const BuilderSession& session) {
                                       method.text("how_to_get_summary"), method.text("how_to_get_url"),
                                       scopes.empty() ? "" : ", with the permissions " + join(scopes, ", ")));
     }
-    return {{{"title", "Ask how to authenticate"}}, {{"methods", join(methods, " | ")}}, {{"index", 0}}};
+    return {{"methods", join(methods, " | ")}};
 }
 
-Task entity_choice_task(db::Connection&, const BuilderSession& session) {
+TextValues entity_choice_values(db::Connection&, const BuilderSession& session) {
     std::vector<std::string> entities;
     for (JsonView entity : session.view().list("entities"))
         entities.push_back(fmt::format("{} ({})", entity.text("name"), entity.text("description")));
     const auto preselected = session.view().texts("preselected");
     const auto wanted = preselected.empty() ? "" : " They already said they want: " + join(preselected, ", ") + ".";
-    return {{{"title", "Ask what to bring in"}},
-            {{"entities", join(entities, " | ")}, {"wanted", wanted}},
-            {{"names", Json::array({"names from this list"})}}};
+    return {{"entities", join(entities, " | ")}, {"wanted", wanted}};
 }
 
-Task secrets_task(db::Connection& db, const BuilderSession& session) {
+TextValues secrets_values(db::Connection& db, const BuilderSession& session) {
     std::vector<std::string> labels;
     if (const auto connector = built_connector(db, session.connector))
         for (const auto& secret : connector->spec.secrets) labels.push_back(secret.label.value_or(secret.name));
@@ -81,26 +59,19 @@ Task secrets_task(db::Connection& db, const BuilderSession& session) {
     const bool is_refused = session.view()["verify"].text("status") == "failed";
     const auto reason = is_refused ? session.name + " refused the access that was typed, so it is typed again."
                                    : "The access to " + session.name + " is still needed.";
-    return {{{"title", "Ask for the access"}},
-            {{"reason", reason},
-             {"labels", join(labels, ", ")},
-             {"help", help ? " They find out how to get it at " + *help + "." : ""}},
-            nullptr};
+    return {{"reason", reason},
+            {"labels", join(labels, ", ")},
+            {"help", help ? " They find out how to get it at " + *help + "." : ""}};
 }
 
-Task browser_task(db::Connection&, const BuilderSession&) {
-    return {{{"title", "Have the person show the site"}}, {}, nullptr};
-}
-
-Task entities_task(db::Connection&, const BuilderSession& session) {
+TextValues entities_values(db::Connection&, const BuilderSession& session) {
     const auto built = session.view().texts("existing_streams"), wanted = session.view().texts("wanted");
     TextValues values = {{"built", ")"}, {"wanted", "."}};
     if (!built.empty()) values["built"] = "). Already built, do not list them again: " + join(built, ", ");
     if (!wanted.empty())
         values["wanted"] =
             fmt::format(". The person already said they want: {}. Include them first.", join(wanted, ", "));
-    const Json entity = {{"name", "string"}, {"label", "string"}, {"description", "string"}, {"docs_url", "https://…"}};
-    return {{{"title", "List what can be brought in"}}, std::move(values), {{"entities", Json::array({entity})}}};
+    return values;
 }
 
 // The first stream of a new connector comes with its definition.
@@ -118,23 +89,13 @@ std::string how_to_save_stream(db::Connection& db, const BuilderSession& session
                                          {"place", place_of_secrets(session)}});
 }
 
-Task entity_task(db::Connection& db, const BuilderSession& session) {
-    const auto current = session.view().text("current");
-    const auto table = entity_table(session.connector, current);
+TextValues entity_values(db::Connection& db, const BuilderSession& session) {
     const auto* others = session.view().list("entity_choice").size() > 1
                              ? " The other chosen entities come after this one: the server will give them one by one."
                              : "";
-    const Json unmapped = {{"property", "string"}, {"reason", "string"}};
-    return {{{"title", "Build the stream for " + current},
-             {"entity", current},
-             {"ways_to_act", builder_text("ways_to_act")}},
-            {{"how", how_to_save_stream(db, session)}, {"current", current}, {"table", table}, {"others", others}},
-            {{"entity", current},
-             {"status", "done|failed"},
-             {"stream", current},
-             {"table", table},
-             {"unmapped", Json::array({unmapped})},
-             {"note", "one sentence: what it brings, or why it failed"}}};
+    return {{"how", how_to_save_stream(db, session)},
+            {"table", entity_table(session.connector, session.view().text("current"))},
+            {"others", others}};
 }
 
 // The person's sign-in at the provider comes after the secrets, and outside the screen.
@@ -145,58 +106,67 @@ std::string missing_sign_in(db::Connection& db, const BuilderSession& session) {
     return " " + builder_text("sign_in_missing", {{"name", session.name}, {"connector", session.connector}});
 }
 
-Task verify_task(db::Connection& db, const BuilderSession& session) {
-    const Json stream = {{"stream", "string"}, {"status", "ok|failed"}, {"note", "string"}};
-    return {{{"title", "Check the connection with the real secrets"}},
-            {{"streams", join(session.built_streams(), ", ")}, {"sign_in", missing_sign_in(db, session)}},
-            {{"status", "ok|partial|failed"}, {"streams", Json::array({stream})}, {"note", "one sentence"}}};
+TextValues verify_values(db::Connection& db, const BuilderSession& session) {
+    return {{"streams", join(session.built_streams(), ", ")}, {"sign_in", missing_sign_in(db, session)}};
 }
 
-Task learn_task(db::Connection&, const BuilderSession&) {
-    return {{{"title", "Watch the person use the site"}}, {}, {{"note", "one sentence: what the person showed"}}};
-}
-
-Task site_build_task(db::Connection&, const BuilderSession&) {
-    return {{{"title", "Build the connector from what was shown"}},
-            {},
-            {{"streams", Json::array({"names of the streams you built"})}, {"note", "one sentence: what it brings"}}};
-}
+TextValues no_values(db::Connection&, const BuilderSession&) { return {}; }
 
 struct TaskKind {
     std::string_view kind;  // also the heading of its instructions
-    Task (*make)(db::Connection&, const BuilderSession&);
+    std::string_view title;
+    std::string_view result;  // the shape of its report; null when it ends without one
+    TextValues (*values)(db::Connection&, const BuilderSession&);
 };
-
 constexpr TaskKind kTasks[] = {
-    {"docs", docs_task},
-    {"auth_methods", auth_methods_task},
-    {"auth_choice", auth_choice_task},
-    {"entities", entities_task},
-    {"entity_choice", entity_choice_task},
-    {"entity", entity_task},
-    {"secrets", secrets_task},
-    {"verify", verify_task},
-    {"browser", browser_task},
-    {"learn", learn_task},
-    {"site_build", site_build_task},
+    {"docs", "Find the documentation",
+     R"json({"docs_url": "https://… (the API documentation)", "api_base_url": "https://… (where the API answers)",
+         "version": "the version or date the documentation shows", "note": "one sentence"})json",
+     docs_values},
+    {"auth_methods", "Find the ways to authenticate",
+     R"({"methods": [{"kind": "${kind_names}", "label": "string", "how_to_get_url": "https://…",
+                      "how_to_get_summary": "string", "scopes": ["string"], "notes": "string"}]})",
+     auth_methods_values},
+    {"auth_choice", "Ask how to authenticate", R"({"index": 0})", auth_choice_values},
+    {"entities", "List what can be brought in",
+     R"({"entities": [{"name": "string", "label": "string", "description": "string", "docs_url": "https://…"}]})",
+     entities_values},
+    {"entity_choice", "Ask what to bring in", R"({"names": ["names from this list"]})", entity_choice_values},
+    {"entity", "Build the stream for ${current}",
+     R"({"entity": "${current}", "status": "done|failed", "stream": "${current}", "table": "${table}",
+         "unmapped": [{"property": "string", "reason": "string"}],
+         "note": "one sentence: what it brings, or why it failed"})",
+     entity_values},
+    {"secrets", "Ask for the access", "null", secrets_values},
+    {"verify", "Check the connection with the real secrets",
+     R"({"status": "ok|partial|failed", "streams": [{"stream": "string", "status": "ok|failed", "note": "string"}],
+         "note": "one sentence"})",
+     verify_values},
+    {"browser", "Have the person show the site", "null", no_values},
+    {"learn", "Watch the person use the site", R"({"note": "one sentence: what the person showed"})", no_values},
+    {"site_build", "Build the connector from what was shown",
+     R"({"streams": ["names of the streams you built"], "note": "one sentence: what it brings"})", no_values},
 };
 
 // The session has a task.
 Json builder_task_text(db::Connection& db, const BuilderSession& session) {
-    const auto kind = session.task();
-    auto [heading, values, result] = std::ranges::find(kTasks, kind, &TaskKind::kind)->make(db, session);
+    const auto& task = *std::ranges::find(kTasks, session.task(), &TaskKind::kind);
     const auto api = session.view().maybe_text("api_base_url");
+    const auto current = session.view().text("current");
+    auto values = task.values(db, session);
     values.insert({{"name", session.name},
                    {"domain", session.domain},
                    {"docs_url", session.docs_url},
                    {"api", api ? "; the API answers at " + *api : ""},
                    {"connector", session.connector},
+                   {"current", current},
                    {"place", place_of_secrets(session)}});
-    Json task = {{"kind", kind}};
-    task.update(heading);
-    task["instructions"] = builder_text(kind, values);
-    if (!result.is_null()) task["report"] = {{"kind", kind}, {"result", std::move(result)}};
-    return task;
+    Json text = {{"kind", task.kind}, {"title", filled_text(task.title, values)}};
+    if (task.kind == "entity") text.update({{"entity", current}, {"ways_to_act", builder_text("ways_to_act")}});
+    text["instructions"] = builder_text(task.kind, values);
+    const Json result = parse_json(filled_text(task.result, values)).value();
+    if (!result.is_null()) text["report"] = {{"kind", task.kind}, {"result", result}};
+    return text;
 }
 
 }  // namespace

@@ -1,10 +1,12 @@
 #pragma once
 
-#include <map>
-#include <mutex>
-#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
+
+#include "base/shared_map.h"
+#include "base/text.h"
+#include "definitions/addresses.h"
 
 namespace tavro {
 
@@ -13,21 +15,24 @@ namespace tavro {
 class ServerNotes {
   public:
     // Why the last probe or sign-in failed; empty when it had nothing to tell.
-    void record_server_failure(std::string_view address, std::string_view text);
-    std::string last_server_failure(std::string_view address) const;
+    void record_server_failure(std::string_view address, std::string_view text) {
+        failures_.remember(mcp_server_of(address), std::string(first_chars(text, 200)));
+    }
+    std::string last_server_failure(std::string_view address) const {
+        return failures_.find(mcp_server_of(address)).value_or("");
+    }
 
-    // None is recorded while a sign-in is under way.
-    void record_sign_in_outcome(std::string_view workspace, std::string_view address,
-                                std::optional<std::string> outcome);
-    std::optional<std::string> last_sign_in_outcome(std::string_view workspace, std::string_view address) const;
+    // Empty while a sign-in is under way.
+    void record_sign_in_outcome(const std::string& workspace, std::string_view address, std::string_view outcome) {
+        outcomes_.remember({workspace, mcp_server_of(address)}, std::string(outcome));
+    }
+    std::string last_sign_in_outcome(const std::string& workspace, std::string_view address) const {
+        return outcomes_.find({workspace, mcp_server_of(address)}).value_or("");
+    }
 
   private:
-    using Texts = std::map<std::string, std::string>;
-    void put(Texts& texts, const std::string& key, std::optional<std::string> text);
-    std::optional<std::string> find(const Texts& texts, const std::string& key) const;
-
-    mutable std::mutex mutex_;
-    Texts server_failures_, sign_in_outcomes_;
+    SharedMap<std::string, std::string> failures_;
+    SharedMap<std::pair<std::string, std::string>, std::string> outcomes_;
 };
 
 }  // namespace tavro

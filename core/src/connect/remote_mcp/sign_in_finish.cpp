@@ -164,7 +164,7 @@ SignInEnd finish_mcp_sign_in(const SignInServices& services, GatewayLink* link, 
     auto end = connect(services, link, *pending, query);
     if (end.outcome.empty()) return end;
     services.notes.record_server_failure(pending->url, end.reason);
-    services.notes.record_sign_in_outcome(services.store.workspace(), pending->url, std::string(end.outcome));
+    services.notes.record_sign_in_outcome(services.store.workspace(), pending->url, end.outcome);
     return end;
 }
 

@@ -183,7 +183,7 @@ Json start_mcp_sign_in(const SignInServices& services, GatewayLink* link, const 
     const AuthClient client(services.http, services.cancel);
     const auto meta = look_at_mcp_server(client, services.notes, services.store, address);
     require_sign_in(meta);
-    services.notes.record_sign_in_outcome(services.store.workspace(), address, std::nullopt);
+    services.notes.record_sign_in_outcome(services.store.workspace(), address, "");
 
     auto scopes = wanted_scopes(services.store, address, meta);
     std::erase(scopes, refused);

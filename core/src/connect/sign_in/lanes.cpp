@@ -22,20 +22,4 @@ std::optional<Lane> chosen_lane(const ConnectorSecrets& secrets) {
     return lane_named(secret_value(secrets, kLaneEntry));
 }
 
-std::optional<Lane> LaneWinners::find(const ConnectionKey& key) {
-    const std::lock_guard lock(mutex_);
-    const auto found = winners_.find(key);
-    return found == winners_.end() ? std::nullopt : std::optional(found->second);
-}
-
-void LaneWinners::remember(const ConnectionKey& key, Lane lane) {
-    const std::lock_guard lock(mutex_);
-    winners_[key] = lane;
-}
-
-void LaneWinners::forget(const ConnectionKey& key) {
-    const std::lock_guard lock(mutex_);
-    winners_.erase(key);
-}
-
 }  // namespace tavro

@@ -1,10 +1,9 @@
 #pragma once
 
-#include <map>
-#include <mutex>
 #include <optional>
 #include <string_view>
 
+#include "base/shared_map.h"
 #include "connections/secrets.h"
 #include "connections/token_cache.h"
 
@@ -20,15 +19,6 @@ std::optional<Lane> lane_named(std::string_view word);
 std::optional<Lane> chosen_lane(const ConnectorSecrets& secrets);
 
 // For each connection on "auto", the lane that answered its last call.
-class LaneWinners {
-  public:
-    std::optional<Lane> find(const ConnectionKey& key);
-    void remember(const ConnectionKey& key, Lane lane);
-    void forget(const ConnectionKey& key);
-
-  private:
-    std::mutex mutex_;
-    std::map<ConnectionKey, Lane> winners_;
-};
+using LaneWinners = SharedMap<ConnectionKey, Lane>;
 
 }  // namespace tavro

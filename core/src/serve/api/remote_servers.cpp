@@ -67,7 +67,7 @@ Answer local_mcp_probe(AdministratorCall& call) {
     const auto last = notes.last_sign_in_outcome(call.store.workspace(), address);
     return Json{{"kind", kind},
                 {"signed_in", mcp_signed_in(call.server.providers.connectors.tokens, call.store, address)},
-                {"last", last ? Json(*last) : Json()},
+                {"last", last.empty() ? Json() : Json(last)},
                 {"why", notes.last_server_failure(address)}};
 }
 

@@ -72,10 +72,12 @@ ProviderCallContext::ProviderCallContext(Providers& providers, Store& store, Con
 
 std::string ProviderCallContext::masked_answer(std::string_view body, bool is_json) {
     const auto mask = this->mask();
-    if (!is_json) return mask->masked(body);
-    auto masked = mask->masked_json(body);
-    note_masked(masked.changed);
-    return std::move(masked.text);
+    auto shown = mask->masked(body);
+    auto json = is_json && shown != body ? parse_json(body) : std::nullopt;
+    // What only claims to be JSON may show a secret anywhere.
+    if (!json) return shown;
+    note_masked(mask->mask_json(*json));
+    return json_text(*json);
 }
 
 void ProviderCallContext::note_masked(const Json& value) {

@@ -156,13 +156,6 @@ Places places_of(const std::vector<std::string>& secrets, std::string_view text,
     return places;
 }
 
-// Where the text of a JSON text ends that begins at this quotation mark.
-std::size_t end_of_text(std::string_view json, std::size_t start) {
-    auto at = start + 1;
-    while (at < json.size() && json[at] != '"') at += json[at] == '\\' ? 2 : 1;
-    return at + 1;
-}
-
 }  // namespace
 
 SecretMask::SecretMask(const std::vector<std::string>& secrets) {
@@ -194,49 +187,30 @@ std::string SecretMask::masked(std::string_view text) const {
     return result.append(text, std::min(done, text.size()));
 }
 
-SecretMask::MaskedJson SecretMask::masked_json(std::string_view json) const {
-    MaskedJson result{std::string(json)};
-    if (hidden_.empty() || places_of(hidden_, json, kLayers).starts.empty()) return result;
-    // What only claims to be JSON may show a secret anywhere.
-    if (!parse_json(json)) return {masked(json)};
-    result.text.clear();
-    for (std::size_t done = 0; done < json.size();) {
-        const auto start = std::min(json.find('"', done), json.size());
-        result.text.append(json, done, start - done);
-        done = std::min(end_of_text(json, start), json.size());
-        const auto text = json.substr(start, done - start);
-        const auto shown = masked(text);
-        if (shown != text) result.changed.push_back(parse_json(shown).value_or(shown));
-        result.text += shown;
-    }
-    return result;
+std::vector<std::string> SecretMask::mask_json(Json& value) const {
+    std::vector<std::string> changed;
+    if (!hidden_.empty()) mask_texts(value, changed);
+    return changed;
 }
 
-void SecretMask::mask_json(Json& value) const {
-    if (hidden_.empty()) return;
-    if (value.is_object()) mask_names(value);
-    if (value.is_structured()) {
-        for (auto& item : value) mask_json(item);
-    } else if (value.is_string()) {
-        if (auto text = changed(value.text())) value = std::move(*text);
-    }
-}
-
-std::optional<std::string> SecretMask::changed(std::string_view text) const {
-    // An escape only makes a secret longer.
-    if (text.size() < shortest_) return std::nullopt;
-    auto result = masked(text);
-    return result == text ? std::nullopt : std::optional(std::move(result));
-}
-
-// Names cannot be changed in place.
-void SecretMask::mask_names(Json& object) const {
-    const auto members = object.items();
-    if (std::ranges::none_of(members, [&](const auto& entry) { return changed(entry.key()).has_value(); })) return;
+void SecretMask::mask_texts(Json& value, std::vector<std::string>& changed) const {
+    const auto holds_secret = [&](std::string_view text) {
+        // An escape only makes a secret longer.
+        auto shown = text.size() < shortest_ ? std::string(text) : masked(text);
+        if (shown == text) return false;
+        changed.push_back(std::move(shown));
+        return true;
+    };
+    if (value.is_string() && holds_secret(value.text())) value = changed.back();
+    if (value.is_structured())
+        for (auto& item : value) mask_texts(item, changed);
+    const auto members = value.items();
+    if (std::ranges::count_if(members, [&](const auto& entry) { return holds_secret(entry.key()); }) == 0) return;
+    // Names cannot be changed in place.
     CompactVector<JsonMember> renamed;
     renamed.reserve(members.size());
-    for (auto& [name, value] : members) renamed.emplace_back(masked(name), std::move(value));
-    object = std::move(renamed);
+    for (auto& [name, item] : members) renamed.emplace_back(masked(name), std::move(item));
+    value = std::move(renamed);
 }
 
 }  // namespace tavro

@@ -24,21 +24,12 @@ class SecretMask {
 
     std::string masked(std::string_view text) const;
 
-    // Masks each text and each member's name by itself. Numbers stay as they are: one that is also a secret belongs to
-    // a record nearly always.
-    void mask_json(Json& value) const;
-
-    // The same for a JSON text, every other byte of which stays as it is.
-    struct MaskedJson {
-        std::string text;
-        std::vector<std::string> changed;  // the texts that hold "***" now
-    };
-    MaskedJson masked_json(std::string_view json) const;
+    // Masks each text and each member's name by itself, and gives those that hold "***" now. Numbers stay as they are:
+    // one that is also a secret belongs to a record nearly always.
+    std::vector<std::string> mask_json(Json& value) const;
 
   private:
-    // Absent when the text holds no secret.
-    std::optional<std::string> changed(std::string_view text) const;
-    void mask_names(Json& object) const;
+    void mask_texts(Json& value, std::vector<std::string>& changed) const;
 
     std::vector<std::string> hidden_;
     std::size_t shortest_ = std::string_view::npos;  // of them

@@ -1,6 +1,6 @@
 #include "provider/secret_mask.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "support/computing_time.h"
 
@@ -24,11 +24,9 @@ TEST(SecretMask, LeavesNoPartOfASecret) {
 
 TEST(SecretMask, LeavesTheNumbersAndTheFormOfJson) {
     SecretMask mask({"4711001", "a\"b,cd", "true, \"b"});
-    const auto [text, changed] =
-        mask.masked_json(R"({"id": 4711001, "note":"by 4711001", "4711001":[true, "b"], "x":"a\"b,cd"})");
-    EXPECT_EQ(text, R"({"id": 4711001, "note":"by ***", "***":[true, "b"], "x":"***"})");
-    EXPECT_EQ(changed, (std::vector<std::string>{"by ***", "***", "***"}));
-    EXPECT_EQ(mask.masked_json("no JSON 4711001").text, "no JSON ***");
+    Json value = parse_json(R"({"id":4711001,"note":"by 4711001","4711001":[true,"b"],"x":"a\"b,cd"})").value();
+    EXPECT_THAT(mask.mask_json(value), testing::UnorderedElementsAre("by ***", "***", "***"));
+    EXPECT_EQ(json_text(value), R"({"id":4711001,"note":"by ***","***":[true,"b"],"x":"***"})");
 }
 
 TEST(SecretMask, SeesThroughEscapesAndLeavesTheOthersAlone) {

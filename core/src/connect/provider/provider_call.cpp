@@ -76,58 +76,46 @@ net::Url with_query_key(const net::Url& url, const ConnectionSnapshot& snapshot)
     return net::Url::parse(url.origin() + url.path() + "?" + join(pairs, "&")).value();
 }
 
-// One call, with all its tries.
-class Tries {
-  public:
-    explicit Tries(ProviderCallContext& context)
-        : context_(context), pacing_(context.providers.pacing), tries_(context) {}
+// Absent when no answer came and another try is left.
+std::optional<ProviderResponse> send_once(ProviderCallContext& context, const CallTries& tries, std::string_view method,
+                                          const net::Url& url, net::Headers headers, std::string_view body) {
+    auto& pacing = context.providers.pacing;
+    SecretTrial trial(context);
+    try {
+        auto response = provider_request(context, method, url, std::move(headers), body);
+        if (response.status == 202)
+            context.ask_later(url.text(), std::chrono::seconds(response.announced.retry_after_s.value_or(0)));
+        pacing.net_record_answer(context.net_key, response.status, response.announced);
+        trial.judge(response.status);
+        return response;
+    } catch (const TemporaryFailure&) {
+        pacing.net_record_answer(context.net_key, std::nullopt, {});
+        if (!tries.may_retry()) throw;
+        return std::nullopt;
+    }
+}
 
-    ProviderResponse until_final(std::string_view method, const net::Url& url, std::string_view body) {
-        while (true) {
-            // Last comes the slot, since it is good for one moment only.
-            if (!context_.await_turn(url.text())) throw Error("cancelled");
-            await_turn_at_provider(context_);
-            const auto token = access_token(context_, std::exchange(refused_token_, std::nullopt));
-            auto response = send(method, url, request_headers(context_, token.value_or("")), body);
-            if (!response) {
-                tries_.back_off(std::nullopt);
-            } else if (response->status == 401 && token && !std::exchange(token_renewed_, true)) {
-                refused_token_ = token;
-            } else if (tries_.may_retry(response->status, response->announced)) {
-                tries_.back_off(response->announced.retry_after_s);
-            } else {
-                return std::move(*response);
-            }
+ProviderAnswer send_until_final(ProviderCallContext& context, std::string_view method, const net::Url& url,
+                                std::string_view body) {
+    CallTries tries(context);
+    std::optional<std::string> refused_token;
+    for (bool token_renewed = false;;) {
+        // Last comes the slot, since it is good for one moment only.
+        if (!context.await_turn(url.text())) throw Error("cancelled");
+        await_turn_at_provider(context);
+        const auto token = access_token(context, std::exchange(refused_token, std::nullopt));
+        auto response = send_once(context, tries, method, url, request_headers(context, token.value_or("")), body);
+        if (!response) {
+            tries.back_off(std::nullopt);
+        } else if (response->status == 401 && token && !std::exchange(token_renewed, true)) {
+            refused_token = token;
+        } else if (tries.may_retry(response->status, response->announced)) {
+            tries.back_off(response->announced.retry_after_s);
+        } else {
+            return {std::move(*response), tries.retries()};
         }
     }
-
-    int retries() const { return tries_.retries(); }
-
-  private:
-    // Absent when no answer came and another try is left.
-    std::optional<ProviderResponse> send(std::string_view method, const net::Url& url, net::Headers headers,
-                                         std::string_view body) {
-        SecretTrial trial(context_);
-        try {
-            auto response = provider_request(context_, method, url, std::move(headers), body);
-            if (response.status == 202)
-                context_.ask_later(url.text(), std::chrono::seconds(response.announced.retry_after_s.value_or(0)));
-            pacing_.net_record_answer(context_.net_key, response.status, response.announced);
-            trial.judge(response.status);
-            return response;
-        } catch (const TemporaryFailure&) {
-            pacing_.net_record_answer(context_.net_key, std::nullopt, {});
-            if (!tries_.may_retry()) throw;
-            return std::nullopt;
-        }
-    }
-
-    ProviderCallContext& context_;
-    Pacing& pacing_;
-    CallTries tries_;
-    bool token_renewed_ = false;
-    std::optional<std::string> refused_token_;
-};
+}
 
 void check_written_body(ProviderCallContext& context, const Json& body) {
     if (body.is_string())
@@ -208,10 +196,8 @@ ProviderAnswer provider_call(ProviderCallContext& context, std::string_view meth
     const auto& snapshot = context.snapshot;
     const auto url = checked_address(context, {method, path, query, request_part("body", body)});
     if (context.is_dry()) return dry_call(context, method, path, query, body);
-    Tries tries(context);
-    auto response = uses_session(snapshot.spec()) ? session_lane_call(context, method, url, body)
-                                                  : tries.until_final(method, with_query_key(url, snapshot), body);
-    return {std::move(response), tries.retries()};
+    if (uses_session(snapshot.spec())) return {session_lane_call(context, method, url, body)};
+    return send_until_final(context, method, with_query_key(url, snapshot), body);
 }
 
 }  // namespace tavro

@@ -42,12 +42,6 @@ std::string shown_body(ProviderCallContext& context, int status, std::string_vie
 ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
                                   net::Headers headers, std::string_view body);
 
-// A request with a person's shared session, which is among the headers.
-inline ProviderResponse cloud_lane_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
-                                           net::Headers headers, std::string_view body) {
-    return provider_request(context, method, url, std::move(headers), body);
-}
-
 // These end with `cut` in place of the context's token, because they go on when their caller is cancelled.
 SignInAnswer login_request(ProviderCallContext& context, const std::string& url, const net::Headers& headers,
                            bool as_form, const Json& body, std::stop_token cut);

@@ -54,7 +54,7 @@ class SessionRequest {
         std::vector<std::string> cookies;
         for (const auto& [name, value] : session_cookies(snapshot_)) cookies.push_back(name + "=" + value);
         if (!cookies.empty()) headers.set("Cookie", join(cookies, "; "));
-        auto response = cloud_lane_request(context_, method_, url_, std::move(headers), body_);
+        auto response = provider_request(context_, method_, url_, std::move(headers), body_);
         const auto final_address = response.status / 100 == 3 ? response.location : url_.text();
         const auto classified =
             classify_browser_answer(response.status, response.content_type, response.text, final_address);

@@ -227,8 +227,8 @@ TEST_F(CallContext, TheCloudLaneTellsWhereARedirectLeads) {
     define(provider.url());
     provider.queue({Reply::status(302).header("location", "/login"), Reply::status(201).header("location", "/new")});
     const auto url = net::Url::parse(provider.url("/items")).value();
-    EXPECT_EQ(cloud_lane_request(*context(), "GET", url, {{"user-agent", "Browser"}}, "null").location, "/login");
-    EXPECT_EQ(cloud_lane_request(*context(), "POST", url, {}, "1").location, "");
+    EXPECT_EQ(provider_request(*context(), "GET", url, {{"user-agent", "Browser"}}, "null").location, "/login");
+    EXPECT_EQ(provider_request(*context(), "POST", url, {}, "1").location, "");
     EXPECT_EQ(provider.requests().at(0).header("user-agent"), "Browser");
 }
 

@@ -261,8 +261,8 @@ std::string mcp_access_token(ProviderCallContext& context, std::optional<std::st
     const auto& name = context.snapshot.connector.name;
     try {
         auto& providers = context.providers;
-        const McpTokens tokens(providers.http, providers.connectors, context.store, context.cancel);
-        auto token = tokens.oauth_refresh_token(context.snapshot, refused);
+        auto token = oauth_refresh_token(providers.http, providers.connectors, context.store, context.snapshot, refused,
+                                         context.cancel);
         context.also_mask(token);
         return std::move(token.value);
     } catch (const SignInAgain&) {

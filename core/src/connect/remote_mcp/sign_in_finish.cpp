@@ -105,8 +105,7 @@ void save(const SignInServices& services, const McpOAuthState& pending, const To
     mcp_connector_from_sign_in(services.connectors, services.store, pending.url, services.cancel);
     const auto connection = mcp_server_connection(services.store, pending.url);
     if (!connection) throw Error("its connector changed meanwhile");
-    McpTokens(services.http, services.connectors, services.store, services.cancel)
-        .save_sign_in(*connection, pending.grant, tokens);
+    save_sign_in(services.connectors, services.store, *connection, pending.grant, tokens, services.cancel);
 } catch (const Error& error) {
     spdlog::warn("a sign-in to an MCP server is not saved: {}", error.what());
     throw NotConnected(500, "Tavro could not save the sign-in. Nothing was connected.");

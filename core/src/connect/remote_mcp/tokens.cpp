@@ -128,23 +128,23 @@ bool disconnect(const AuthClient& client, Store& store, const std::string& addre
 
 }  // namespace
 
-AccessToken McpTokens::oauth_refresh_token(const ConnectionSnapshot& connection,
-                                           std::optional<std::string_view> refused) const {
-    const auto request = [&http = http_, &live = live_, &store = store_, connection,
+AccessToken oauth_refresh_token(net::HttpClient& http, LiveConnectors& live, Store& store,
+                                const ConnectionSnapshot& connection, std::optional<std::string_view> refused,
+                                const std::stop_token& cancel) {
+    const auto request = [&http, &live, &store, connection,
                           old = std::string(refused.value_or(""))](std::stop_token cut) {
         return refresh({http, std::move(cut)}, live.refresh_tokens, store, connection, old);
     };
-    return live_.tokens.token({connection_key(store_, connection), sign_in_basis(connection), request}, refused,
-                              cancel_);
+    return live.tokens.token({connection_key(store, connection), sign_in_basis(connection), request}, refused, cancel);
 }
 
-void McpTokens::save_sign_in(const ConnectionSnapshot& connection, const McpGrant& grant,
-                             const TokenAnswer& tokens) const {
-    const auto request = [&store = store_, connection, grant, tokens](std::stop_token) {
+void save_sign_in(LiveConnectors& live, Store& store, const ConnectionSnapshot& connection, const McpGrant& grant,
+                  const TokenAnswer& tokens, const std::stop_token& cancel) {
+    const auto request = [&store, connection, grant, tokens](std::stop_token) {
         with_writer(store, "system", [&](db::Connection& db) { store_sign_in(db, connection, grant, tokens); });
         return tokens_in(tokens);
     };
-    live_.tokens.renew({connection_key(store_, connection), sign_in_basis(connection), request}, cancel_);
+    live.tokens.renew({connection_key(store, connection), sign_in_basis(connection), request}, cancel);
 }
 
 Json disconnect_mcp_server(net::HttpClient& http, LiveConnectors& live, const Caller& caller, std::string_view address,

@@ -38,26 +38,15 @@ struct McpGrant {
     TokenClient client() const { return {client_id, client_secret, client_method}; }
 };
 
-class McpTokens {
-  public:
-    McpTokens(net::HttpClient& http, LiveConnectors& live, Store& store, std::stop_token cancel)
-        : http_(http), live_(live), store_(store), cancel_(std::move(cancel)) {}
+// The cached or stored access token, unless it is the one that the server just `refused`, or a new one for the refresh
+// token. Every Error but SignInAgain may pass by itself.
+AccessToken oauth_refresh_token(net::HttpClient& http, LiveConnectors& live, Store& store,
+                                const ConnectionSnapshot& connection, std::optional<std::string_view> refused,
+                                const std::stop_token& cancel);
 
-    // The cached or stored access token, unless it is the one that the server just `refused`, or a new one for the
-    // refresh token.
-    // Every Error but SignInAgain may pass by itself.
-    AccessToken oauth_refresh_token(const ConnectionSnapshot& connection,
-                                    std::optional<std::string_view> refused = std::nullopt) const;
-
-    // Replaces the whole of the connection's earlier sign-in, and records that it is signed in.
-    void save_sign_in(const ConnectionSnapshot& connection, const McpGrant& grant, const TokenAnswer& tokens) const;
-
-  private:
-    net::HttpClient& http_;
-    LiveConnectors& live_;
-    Store& store_;
-    const std::stop_token cancel_;
-};
+// Replaces the whole of the connection's earlier sign-in, and records that it is signed in.
+void save_sign_in(LiveConnectors& live, Store& store, const ConnectionSnapshot& connection, const McpGrant& grant,
+                  const TokenAnswer& tokens, const std::stop_token& cancel);
 
 // For a person who manages the workspace. Revokes the refresh token where the provider offers that, and deletes the
 // secrets of the address's connection. The next sign-in registers anew. The connector and its tables stay. Answers

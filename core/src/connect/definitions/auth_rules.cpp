@@ -180,10 +180,8 @@ Json check_auth(JsonView spec, const AddressRule& addresses, const std::stop_tok
         if (!value.is_null() || !may_be_absent(auth, rule))
             stored[rule.name] = check_member(spec, kind, rule, value, addresses, cancel);
     }
-    if (Json source = check_source(auth.json("source"), "auth.source", addresses); !source.is_null())
-        stored["source"] = std::move(source);
-    if (Json methods = check_auth_methods(auth.json("methods"), addresses); !methods.is_null())
-        stored["methods"] = std::move(methods);
+    keep_member(stored, "source", check_source(auth.json("source"), "auth.source", addresses));
+    keep_member(stored, "methods", check_auth_methods(auth.json("methods"), addresses));
     return stored;
 }
 

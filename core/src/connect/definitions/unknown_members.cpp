@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <functional>
+#include <set>
 
 #include "base/error.h"
 #include "base/json_view.h"
@@ -15,11 +15,10 @@ namespace tavro {
 
 namespace {
 
-// An object of the definition, with the one that is stored at its place.
+// An object of a definition.
 struct Place {
     const SpecLevel& level;
-    const Json& given;
-    const Json& stored;
+    const Json& object;
     std::string path;  // empty for the connector
 
     std::string path_of(const std::string& name) const {
@@ -32,16 +31,6 @@ using Judge = std::function<bool(const Place& place, const std::string& name)>;
 
 Json known_members(const Place& place, const Judge& judge);
 
-// In a list, the entry of the same name; one without a name by its place.
-const Json& stored_entry(const Json& stored, const Json& entry, std::size_t number) {
-    static const Json none;
-    if (!stored.is_array()) return none;
-    const auto& name = member(entry, "name");
-    if (name.is_null()) return number < stored.size() ? stored[number] : none;
-    const auto same = std::ranges::find_if(stored, [&](const Json& other) { return member(other, "name") == name; });
-    return same == stored.end() ? none : *same;
-}
-
 // Streams are called as their other refusals call them.
 std::string path_of_entry(const std::string& list, const Json& entry, std::size_t number) {
     const auto name = JsonView(entry).text("name");
@@ -49,15 +38,13 @@ std::string path_of_entry(const std::string& list, const Json& entry, std::size_
     return fmt::format("{}[{}]", list, number);
 }
 
-Json known_contents(const SpecLevel* level, const Json& value, const Json& stored, const std::string& path,
-                    const Judge& judge) {
+Json known_contents(const SpecLevel* level, const Json& value, const std::string& path, const Judge& judge) {
     // What has another shape goes on as it is: its own check tells which one is wanted.
     if (!level || !(level->in_list ? value.is_array() : value.is_object())) return value;
-    if (!level->in_list) return known_members({*level, value, stored, path}, judge);
+    if (!level->in_list) return known_members({*level, value, path}, judge);
     Json list = Json::array();
     for (const auto& entry : value) {
-        const auto number = list.size();
-        const Place place{*level, entry, stored_entry(stored, entry, number), path_of_entry(path, entry, number)};
+        const Place place{*level, entry, path_of_entry(path, entry, list.size())};
         list.push_back(entry.is_object() ? known_members(place, judge) : entry);
     }
     return list;
@@ -65,11 +52,11 @@ Json known_contents(const SpecLevel* level, const Json& value, const Json& store
 
 Json known_members(const Place& place, const Judge& judge) {
     Json members = Json::object();
-    for (const auto& [name, value] : place.given.items()) {
+    for (const auto& [name, value] : place.object.items()) {
         const auto* known = place.level.find(name);
         if (place.level.each || (known && !known->only_stored)) {
             const auto* inner = place.level.each ? place.level.each : known->inner;
-            members[name] = known_contents(inner, value, member(place.stored, name), place.path_of(name), judge);
+            members[name] = known_contents(inner, value, place.path_of(name), judge);
         } else if (!value.is_null() && judge(place, name)) {
             members[name] = value;
         }
@@ -105,8 +92,13 @@ std::vector<std::string> names_at(const SpecLevel& level) {
 
 Json refuse_unknown_members(const Json& given, const ConnectorSpec& stored) {
     if (!given.is_object()) return given;
-    return known_members({kConnectorMembers, given, *stored.json, ""}, [](const Place& place, const std::string& name) {
-        if (!member(place.stored, name).is_null()) return false;
+    std::set<std::string> stored_already;
+    known_members({kConnectorMembers, *stored.json, ""}, [&](const Place& place, const std::string& name) {
+        stored_already.insert(place.path_of(name));
+        return false;
+    });
+    return known_members({kConnectorMembers, given, ""}, [&](const Place& place, const std::string& name) {
+        if (stored_already.contains(place.path_of(name))) return false;
         if (!is_judged_later(place)) refuse(place, name);
         return true;
     });
@@ -114,8 +106,7 @@ Json refuse_unknown_members(const Json& given, const ConnectorSpec& stored) {
 
 Json without_unknown_members(const Json& given) {
     if (!given.is_object()) return given;
-    static const Json nothing;
-    return known_members({kConnectorMembers, given, nothing, ""},
+    return known_members({kConnectorMembers, given, ""},
                          [](const Place& place, const std::string&) { return is_judged_later(place); });
 }
 

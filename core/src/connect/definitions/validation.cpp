@@ -52,10 +52,8 @@ Json check_auth_check(JsonView check, net::LocalAddresses local) {
     Json stored;
     for (const auto* key : {"path", "query", "ok_status", "account_path"})
         if (check.has(key)) stored[key] = check.json(key);
-    if (Json source = check_source(check.json("source"), "auth_check.source", local); !source.is_null())
-        stored["source"] = std::move(source);
-    if (Json access = check_access(check.json("access"), "auth_check.access", local); !access.is_null())
-        stored["access"] = std::move(access);
+    keep_member(stored, "source", check_source(check.json("source"), "auth_check.source", local));
+    keep_member(stored, "access", check_access(check.json("access"), "auth_check.access", local));
     return stored;
 }
 

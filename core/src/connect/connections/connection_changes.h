@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "connections/connection_snapshot.h"
+#include "connections/failures.h"
 #include "connections/token_cache.h"
 #include "policy/caller.h"
 
@@ -43,10 +44,6 @@ ConnectorSecrets checked_secrets(const Connector& connector, const Json& values)
 // the default as it is. Gives all secrets that are stored now.
 ConnectorSecrets save_entered_secrets(db::Connection& db, const Connector& connector, std::string_view connection,
                                       const ConnectorSecrets& secrets);
-
-// What can end a refusal: a person who signs in again or enters other secrets, new secrets alone, or a changed
-// definition too.
-enum class MendedBy { person, new_secrets, definition };
 
 // What the provider said of a connection's secrets. It failed when it said nothing of them.
 enum class CheckOutcome { accepted, refused, failed };

@@ -40,24 +40,17 @@ class SignInOver : public CredentialsRefused {
     using CredentialsRefused::CredentialsRefused;
 };
 
-// The provider refused the sign-in. It is not asked again before a person has renewed the sign-in (`sign_in_renewed`).
-// (FailedSignIns.*, RefusedSecrets.*)
+// What can end a refusal: a person who signs in again or enters other secrets, new secrets alone, or a changed
+// definition too.
+enum class MendedBy { person, new_secrets, definition };
+
+// The provider refused the sign-in. It is not asked again before that is mended (`sign_in_renewed`,
+// `sign_in_redefined`). (FailedSignIns.*, RefusedSecrets.*)
 class SignInRefused : public CredentialsRefused {
   public:
-    using CredentialsRefused::CredentialsRefused;
-};
-
-// The provider refused the client's id or secret, whoever signs in with it.
-class ClientRefused : public SignInRefused {
-  public:
-    using SignInRefused::SignInRefused;
-};
-
-// The provider accepted the sign-in, but its answer has no token where the definition looks for one. A changed
-// definition may find it (`sign_in_redefined`).
-class TokenNotFound : public SignInRefused {
-  public:
-    using SignInRefused::SignInRefused;
+    explicit SignInRefused(const std::string& text, MendedBy mended_by = MendedBy::person)
+        : CredentialsRefused(text), mended_by(mended_by) {}
+    const MendedBy mended_by;
 };
 
 // The site no longer takes the session that a person shared, as its answer with this status shows.

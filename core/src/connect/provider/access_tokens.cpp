@@ -65,14 +65,10 @@ TokenRequest asked_until_refused(TokenRequest request) {
         require_unrefused_sign_in(context.store, context.snapshot);
         try {
             return request_until_final(request, context, cut);
-        } catch (const TokenNotFound& failure) {
-            throw SignInRefused(keep_refusal(context, failure.what(), MendedBy::definition));
         } catch (const TokenTooLong& failure) {
             throw SignInRefused(keep_refusal(context, failure.what(), MendedBy::definition));
-        } catch (const ClientRefused& refusal) {
-            throw SignInRefused(keep_refusal(context, refusal.what(), MendedBy::new_secrets));
         } catch (const SignInRefused& refusal) {
-            throw SignInRefused(keep_refusal(context, refusal.what(), MendedBy::person));
+            throw SignInRefused(keep_refusal(context, refusal.what(), refusal.mended_by));
         }
     };
 }
@@ -133,7 +129,7 @@ AccessToken log_in(ProviderCallContext& context, std::stop_token cut) {
     const auto json = accepted_answer(answer, "login", refused ? ": the credentials were refused" : "");
     const Json* token = json_at_path(json, auth.token_path);
     if (!token || !token->is_string() || *token == "")
-        throw TokenNotFound("token not found at auth.token_path in the login response");
+        throw SignInRefused("token not found at auth.token_path in the login response", MendedBy::definition);
     return cacheable(read_token_answer(json, token->get<std::string>()));
 }
 
@@ -165,7 +161,7 @@ TokenAnswer ask_token_endpoint(ProviderCallContext& context, const net::FormFiel
     const auto answer = ask_as_client(client, fields, [&](const auto& sent, const net::Headers& headers) {
         return ask(context, snapshot.auth().token_url, headers, sent, cut);
     });
-    if (refuses_client(answer)) throw ClientRefused(client_refusal(client, answer.status));
+    if (refuses_client(answer)) throw SignInRefused(client_refusal(client, answer.status), MendedBy::new_secrets);
     // By the standard, this status speaks of the client, but some providers give it to what was offered too.
     const auto* or_client = answer.status == 401 && !client.secret.empty() ? ", or the client secret was" : "";
     const auto json = accepted_answer(answer, "token", fmt::format(": {} refused{}", offered, or_client));
@@ -202,7 +198,7 @@ AccessToken refresh_grant(ProviderCallContext& context, std::stop_token cut) {
 AccessToken oauth2_grant(ProviderCallContext& context, std::stop_token cut) {
     const auto grant = needs_authorization(context.snapshot.spec()) ? refresh_grant : client_credentials_grant;
     auto token = grant(context, std::move(cut));
-    if (token.value.empty()) throw TokenNotFound("no access_token in the token response");
+    if (token.value.empty()) throw SignInRefused("no access_token in the token response", MendedBy::definition);
     return token;
 }
 

@@ -4,7 +4,6 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
-#include <array>
 #include <ranges>
 
 #include "base/json_view.h"
@@ -23,7 +22,7 @@ constexpr std::size_t kLongestPage = 4 * 1024 * 1024, kLongestSearch = 100, kSer
 constexpr std::chrono::seconds kStaleAfter{10'800};
 constexpr std::chrono::minutes kPauseAfterFailure{1};
 
-// The texts of a server, in the order of the table's columns and of an answer's members. `featured` follows them.
+// The texts of a server.
 struct Field {
     const char* name;
     std::size_t longest;  // in characters
@@ -31,16 +30,8 @@ struct Field {
 constexpr Field kFields[] = {{"name", 200},          {"url", 500},       {"title", 120},
                              {"description", 240},   {"publisher", 120}, {"updated_at", 40},
                              {"registry_link", 300}, {"checked_on", 10}, {"sign_in", 40}};
-constexpr int kFieldCount = std::size(kFields);
 constexpr std::string_view kColumns =
     "name, url, title, description, publisher, updated_at, registry_link, checked_on, sign_in, featured";
-
-struct CatalogEntry {
-    std::array<std::string, kFieldCount> texts;
-    bool featured;
-
-    const std::string& url() const { return texts[1]; }
-};
 
 struct CatalogMeta {
     std::optional<std::string> etag, copy_date;
@@ -49,7 +40,7 @@ struct CatalogMeta {
 };
 
 struct CatalogCopy {
-    std::vector<CatalogEntry> entries;
+    Json servers = Json::array();
     std::optional<std::string> etag, copy_date;
 };
 
@@ -79,12 +70,12 @@ std::string clean_catalog_text(std::string_view text, std::size_t longest) {
     return std::string(first_chars(clean, longest));
 }
 
-std::optional<CatalogEntry> catalog_entry_from_json(JsonView server) {
-    CatalogEntry entry{.texts = {}, .featured = server.flag("featured")};
-    for (int i = 0; i < kFieldCount; ++i)
-        entry.texts[i] = clean_catalog_text(server.text(kFields[i].name), kFields[i].longest);
-    if (server.text("name").empty() || !entry.url().starts_with("https://")) return std::nullopt;
-    return entry;
+// Null for one without a name or an https address.
+Json catalog_entry_from_json(JsonView server) {
+    Json entry = {{"featured", server.flag("featured")}};
+    for (const auto& [name, longest] : kFields) entry[name] = clean_catalog_text(server.text(name), longest);
+    const bool is_usable = !server.text("name").empty() && entry.at("url").text().starts_with("https://");
+    return is_usable ? entry : Json();
 }
 
 std::string page_address(const std::string& service, const std::string& cursor) {
@@ -126,25 +117,24 @@ std::optional<CatalogCopy> fetch_catalog(net::HttpClient& http, const std::strin
     copy.copy_date = JsonView(page).maybe_text("copy_date");
     for (int pages = 1;; ++pages) {
         for (JsonView server : JsonView(page).list("servers"))
-            if (auto entry = catalog_entry_from_json(server)) copy.entries.push_back(std::move(*entry));
+            if (Json entry = catalog_entry_from_json(server); !entry.is_null())
+                copy.servers.push_back(std::move(entry));
         const auto cursor = JsonView(page).text("next_cursor");
         if (cursor.empty() || pages == kMostPages) break;
         page = page_json(fetch_page(http, service, cursor, {}, cancel));
     }
-    if (!copy.copy_date && copy.entries.empty()) throw FetchFailure("empty");
+    if (!copy.copy_date && copy.servers.empty()) throw FetchFailure("empty");
     return copy;
 }
 
 void replace_mcp_catalog(db::Connection& db, const CatalogCopy& copy) {
     db.run("DELETE FROM _tavro_mcp_catalog");
-    auto insert = db.prepare(fmt::format(
-        "INSERT OR REPLACE INTO _tavro_mcp_catalog({}) VALUES(?,?,?,?,?,?,?,nullif(?,''),nullif(?,''),?)", kColumns));
-    for (const auto& [texts, featured] : copy.entries) {
-        for (int i = 0; i < kFieldCount; ++i) insert.bind(i + 1, texts[i]);
-        insert.bind(kFieldCount + 1, featured);
-        insert.step();
-        insert.reset();
-    }
+    db.run(fmt::format(R"sql(
+INSERT OR REPLACE INTO _tavro_mcp_catalog({}) SELECT value->>'name', value->>'url', value->>'title',
+value->>'description', value->>'publisher', value->>'updated_at', value->>'registry_link',
+nullif(value->>'checked_on', ''), nullif(value->>'sign_in', ''), value->>'featured' FROM json_each(?))sql",
+                       kColumns),
+           json_text(copy.servers));
     db.run(
         "INSERT OR REPLACE INTO _tavro_mcp_catalog_meta(id, etag, copy_date, fetched_local, last_error) "
         "VALUES(1,?,?,?,NULL)",

@@ -5,9 +5,7 @@
 #include "base/text.h"
 #include "builder/builder.h"
 #include "builder/built_connector.h"
-#include "builder/overview.h"
 #include "builder/tasks.h"
-#include "builder/texts.h"
 #include "connections/connections.h"
 #include "definitions/whole_sight.h"
 #include "favicon/icon_formats.h"
@@ -127,7 +125,6 @@ BuilderSession new_session(const BuilderCall& call, JsonView arguments) {
 Json builder_open(const BuilderCall& call, JsonView arguments) {
     auto session = new_session(call, arguments);
     session.logo = call.icons.favicon_for_domain(session.domain);
-    const bool has_rival = connector_is_being_built(*store_reader(call.caller.store), session.connector);
     builder_session_create(call, session);
     record_audit(call.caller.store, call.caller.person.email, "connector_builder_open", "ok",
                  session.connector + " " + session.mode);
@@ -147,7 +144,6 @@ Json builder_open(const BuilderCall& call, JsonView arguments) {
         "Where the chat program shows MCP Apps, the person sees a screen that follows this session. Do not describe "
         "it: just do each task and call connector_builder_step with the result. Where no screen opens, the tasks tell "
         "you what to ask the person in the chat.";
-    if (has_rival) answer["other_session"] = builder_text("other_session", {{"connector", session.connector}});
     return answer;
 }
 

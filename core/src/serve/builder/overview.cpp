@@ -41,10 +41,6 @@ std::map<std::string, Build> builds_by_connector(db::Connection& db) {
 
 }  // namespace
 
-bool connector_is_being_built(db::Connection& db, const std::string& connector) {
-    return builds_by_connector(db).contains(connector);
-}
-
 Json connectors_overview_with_builds(TokenCache& tokens, const Caller& caller) {
     auto overview = connectors_overview(tokens, caller);
     auto& entries = overview["connectors"].elements();

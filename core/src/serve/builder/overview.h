@@ -10,7 +10,4 @@ namespace tavro {
 // is not done gains `phase`, `paused` and `building`; if it does not exist yet, it is listed without a version.
 Json connectors_overview_with_builds(TokenCache& tokens, const Caller& caller);
 
-// Whether the overview shows it as being built.
-bool connector_is_being_built(db::Connection& db, const std::string& connector);
-
 }  // namespace tavro

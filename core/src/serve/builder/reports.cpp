@@ -32,7 +32,6 @@ struct Report {
 struct Outcome {
     std::optional<std::string> reply = {};
     std::optional<std::string> refusal = {};  // given after the session is saved
-    bool is_persons_choice = false;
 };
 
 std::vector<std::string> builder_mapping_misnamed(const StreamSpec& stream) {
@@ -275,15 +274,9 @@ Outcome take_site_build(const Report& report) {
 }
 
 template <void (*take)(BuilderSession&, JsonView)>
-Outcome take_research(const Report& report) {
+Outcome take_as_it_is(const Report& report) {
     take(report.session, report.result);
     return {};
-}
-
-template <void (*choose)(BuilderSession&, JsonView)>
-Outcome take_choice(const Report& report) {
-    choose(report.session, report.result);
-    return {.is_persons_choice = true};
 }
 
 Outcome take_documentation(const Report& report) {
@@ -298,10 +291,10 @@ struct ReportKind {
 
 constexpr ReportKind kReports[] = {
     {"docs", take_documentation},
-    {"auth_methods", take_research<take_auth_methods>},
-    {"auth_choice", take_choice<choose_sign_in>},
-    {"entities", take_research<take_entities>},
-    {"entity_choice", take_choice<choose_entities>},
+    {"auth_methods", take_as_it_is<take_auth_methods>},
+    {"auth_choice", take_as_it_is<choose_sign_in>},
+    {"entities", take_as_it_is<take_entities>},
+    {"entity_choice", take_as_it_is<choose_entities>},
     {"entity", take_entity},
     {"verify", take_verify},
     {"learn", take_learn},
@@ -332,7 +325,8 @@ std::optional<std::string> builder_advance(const BuilderCall& call, const Builde
         if (!outcome.refusal) session.polls = 0;
     });
     if (outcome.refusal) throw Error(*outcome.refusal);
-    if (outcome.is_persons_choice) {
+    // What is reported while the person decides is their answer.
+    if (!outcome.reply && !reported.phase().is_agents_turn()) {
         record_audit(call.caller.store, call.caller.person.email, "connector_builder_answer", "ok",
                      fmt::format("{} {}, via the chat", reported.connector, report.text("kind")));
     }

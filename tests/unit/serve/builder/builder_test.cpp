@@ -516,7 +516,6 @@ TEST_F(Builder, ASecondBuilderChangesTheConnectorOfTheFirst) {
     const auto anas = id;
     caller = "bob@example.com";
     reach_auth_choice();
-    EXPECT_THAT(text_or_empty(open()["other_session"]), StartsWith("Another session, perhaps an abandoned one"));
     reach_build("leads");
     const auto bobs = id;
 

@@ -180,8 +180,7 @@ Json check_auth(JsonView spec, const AddressRule& addresses, const std::stop_tok
         if (!value.is_null() || !may_be_absent(auth, rule))
             stored[rule.name] = check_member(spec, kind, rule, value, addresses, cancel);
     }
-    keep_member(stored, "source", check_source(auth.json("source"), "auth.source", addresses));
-    keep_member(stored, "methods", check_auth_methods(auth.json("methods"), addresses));
+    keep_auth_fields(stored, auth, addresses);
     return stored;
 }
 

@@ -83,8 +83,7 @@ Json check_written_columns(const Json& value, const Columns& all, const Columns&
 }
 
 // The write handlers of a stream with these mapped columns and this key.
-Json check_write(JsonView write, const Columns& mapped, const Columns& key, const std::string& label,
-                 net::LocalAddresses local) {
+Json check_write(JsonView write, const Columns& mapped, const Columns& key) {
     require(write.has("create") || write.has("update"), kHandlers);
     Json stored;
     for (const auto* handler : {"create", "update", "fetch"}) {
@@ -97,8 +96,6 @@ Json check_write(JsonView write, const Columns& mapped, const Columns& key, cons
     require(!write.has("rate_per_minute") || write.maybe_integer("rate_per_minute").value_or(0) >= 1,
             "write.rate_per_minute: a whole number, at least 1");
     keep_member(stored, "rate_per_minute", write.json("rate_per_minute"));
-    keep_member(stored, "source", check_source(write.json("source"), label + ".source", local));
-    keep_member(stored, "access", check_access(write.json("access"), label + ".access", local));
     return stored;
 }
 
@@ -106,7 +103,7 @@ Json check_write(JsonView write, const Columns& mapped, const Columns& key, cons
 class StreamChecks {
   public:
     StreamChecks(db::Connection& db, const std::string& name, bool of_mcp_server, const DefinitionRules& rules)
-        : db_(db), name_(name), label_("stream " + name), of_mcp_server_(of_mcp_server), rules_(rules) {}
+        : db_(db), name_(name), of_mcp_server_(of_mcp_server), rules_(rules) {}
 
     Json stored(JsonView stream) try {
         const auto keep = [&](const char* name, Json value) { keep_member(stored_, name, std::move(value)); };
@@ -132,16 +129,9 @@ class StreamChecks {
         keep("batching", batching(given("batching")));
         keep("write", write(given("write")));
         keep("transform", transform(given("transform")));
-        keep("source", check_source(given("source"), label_ + ".source", rules_.addresses));
-        keep("access", check_access(given("access"), label_ + ".access", rules_.addresses));
-        keep("description", or_null(check_plain_text(given("description"), label_ + ".description", 240)));
-        keep("params", check_parameters(given("params"), label_ + ".params", rules_.addresses));
-        keep("lane", check_lane(given("lane"), label_ + ".lane"));
         return std::move(stored_);
-    } catch (const FieldRefused&) {
-        throw;
     } catch (const Error& error) {
-        throw Error(fmt::format("{}: {}", label_, error.what()));
+        throw Error(fmt::format("stream {}: {}", name_, error.what()));
     }
 
   private:
@@ -213,7 +203,7 @@ class StreamChecks {
     Json write(const Json& value) {
         if (value.is_null()) return value;
         require(!of_mcp_server_, "write: only for a connector with `base_url`");
-        return check_write(value, mapped_, key_, label_ + ".write", rules_.addresses);
+        return check_write(value, mapped_, key_);
     }
     Json transform(const Json& value) {
         if (value.is_null()) return value;
@@ -237,7 +227,7 @@ class StreamChecks {
     }
 
     db::Connection& db_;
-    const std::string name_, label_;
+    const std::string& name_;
     const bool of_mcp_server_;
     const DefinitionRules& rules_;
     Columns mapped_, key_;
@@ -259,7 +249,10 @@ Json check_streams(db::Connection& db, JsonView spec, const DefinitionRules& rul
         const auto name = stream.text("name");
         require(is_connector_name(name), "stream name: a-z, 0-9, _ ; starts with a letter; 41 characters at most");
         require(names.insert(name).second, fmt::format("two streams are named '{}'", name));
-        stored.push_back(StreamChecks(db, name, spec.has("mcp_url"), rules).stored(stream));
+        Json& entry = stored.emplace_back(StreamChecks(db, name, spec.has("mcp_url"), rules).stored(stream));
+        const auto label = "stream " + name;
+        if (stream.has("write")) keep_origin_fields(entry["write"], stream["write"], label + ".write", rules.addresses);
+        keep_stream_fields(entry, stream, label, rules.addresses);
     }
     return stored;
 }

@@ -52,8 +52,7 @@ Json check_auth_check(JsonView check, net::LocalAddresses local) {
     Json stored;
     for (const auto* key : {"path", "query", "ok_status", "account_path"})
         if (check.has(key)) stored[key] = check.json(key);
-    keep_member(stored, "source", check_source(check.json("source"), "auth_check.source", local));
-    keep_member(stored, "access", check_access(check.json("access"), "auth_check.access", local));
+    keep_origin_fields(stored, check, "auth_check", local);
     return stored;
 }
 
@@ -86,36 +85,20 @@ Json checked_members(Store& store, JsonView spec, const DefinitionRules& rules, 
     const auto& addresses = rules.addresses;
     Json stored;
     const auto keep = [&](const char* name, Json value) { keep_member(stored, name, std::move(value)); };
-    const auto keep_text = [&](const char* name, std::size_t most_characters) {
-        keep(name, or_null(check_plain_text(spec.json(name), name, most_characters)));
-    };
-    const auto keep_page = [&](const char* name) {
-        keep(name, or_null(check_https_url(spec.json(name), name, addresses)));
-    };
     keep("name", or_null(spec.maybe_text("name")));
     keep("base_url", check_base_url(spec, addresses, cancel));
     if (spec.has("mcp_url")) {
         keep("mcp_url", check_address(spec.text("mcp_url"), "mcp_url", addresses, cancel));
         keep("kind", "mcp");
     }
-    keep_page("docs_url");
+    keep_page(stored, spec, "docs_url", addresses);
     keep("secrets", check_secrets(spec.json("secrets")));
     keep("streams", check_streams(*store_reader(store), spec, rules));
     keep("auth", check_auth(spec, addresses, cancel));
     if (spec.has("auth_check")) keep("auth_check", check_auth_check(spec["auth_check"], addresses));
     if (spec.has("client_headers")) keep("client_headers", check_client_headers(spec.json("client_headers")));
     if (spec.has("rate_limit")) keep("rate_limit", check_rate_limit(spec["rate_limit"]));
-    keep_text("title", 80);
-    keep_text("description", 400);
-    keep_text("changes", 240);
-    keep("semver", check_semver(spec.json("semver")));
-    keep("service", check_service(spec.json("service"), addresses));
-    keep_page("icon");
-    keep_page("terms_url");
-    keep("categories", check_categories(spec.json("categories")));
-    keep("languages", check_languages(spec.json("languages")));
-    keep("personal_data", check_personal_data(spec.json("personal_data")));
-    keep("origin", check_origin(spec.json("origin")));
+    keep_connector_fields(stored, spec, addresses);
     return stored;
 }
 

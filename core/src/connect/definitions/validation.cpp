@@ -80,8 +80,12 @@ Json check_base_url(JsonView spec, const AddressRule& addresses, const std::stop
     return check_address(base, "base_url", addresses, cancel);
 }
 
+}  // namespace
+
 // Each member in its stored form. (Validation.GivesAStoredFormAgainAndDropsWhatItDoesNotKnow)
-Json checked_members(Store& store, JsonView spec, const DefinitionRules& rules, const std::stop_token& cancel) {
+ConnectorSpec validate_connector_spec(Store& store, std::string_view connector, const Json& given,
+                                      const DefinitionRules& rules, const std::stop_token& cancel) {
+    const JsonView spec = given;
     const auto& addresses = rules.addresses;
     Json stored;
     const auto keep = [&](const char* name, Json value) { keep_member(stored, name, std::move(value)); };
@@ -99,14 +103,7 @@ Json checked_members(Store& store, JsonView spec, const DefinitionRules& rules, 
     if (spec.has("client_headers")) keep("client_headers", check_client_headers(spec.json("client_headers")));
     if (spec.has("rate_limit")) keep("rate_limit", check_rate_limit(spec["rate_limit"]));
     keep_connector_fields(stored, spec, addresses);
-    return stored;
-}
-
-}  // namespace
-
-ConnectorSpec validate_connector_spec(Store& store, std::string_view connector, const Json& given,
-                                      const DefinitionRules& rules, const std::stop_token& cancel) {
-    return {connector, checked_members(store, given, rules, cancel)};
+    return {connector, std::move(stored)};
 }
 
 void refuse_mcp_oauth(const ConnectorSpec& spec) {

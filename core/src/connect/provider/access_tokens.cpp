@@ -73,13 +73,6 @@ TokenRequest asked_until_refused(TokenRequest request) {
     };
 }
 
-std::string cached_or_new(ProviderCallContext& context, TokenRequest request, std::optional<std::string_view> refused) {
-    auto& tokens = context.providers.connectors.tokens;
-    auto token = tokens.token(sign_in_by(context, asked_until_refused(std::move(request))), refused, context.cancel);
-    context.also_mask(token);
-    return std::move(token.value);
-}
-
 // Puts the login and the password into the texts of a value, at any depth.
 void fill_in_credentials(Json& value, const ConnectionSnapshot& snapshot) {
     if (value.is_string()) {
@@ -229,12 +222,16 @@ TokenAnswer code_grant(ProviderCallContext& context, const AuthorizationCode& co
 
 }  // namespace
 
-std::string login_exchange_token(ProviderCallContext& context, std::optional<std::string_view> refused) {
-    return cached_or_new(context, log_in, refused);
-}
-
-std::string oauth2_access_token(ProviderCallContext& context, std::optional<std::string_view> refused) {
-    return cached_or_new(context, oauth2_grant, refused);
+std::optional<std::string> access_token(ProviderCallContext& context, std::optional<std::string_view> refused) try {
+    const auto kind = sign_in_kind(context.snapshot.spec());
+    if (kind != SignInKind::oauth2 && kind != SignInKind::login_exchange) return std::nullopt;
+    const auto request = asked_until_refused(kind == SignInKind::oauth2 ? oauth2_grant : log_in);
+    auto token = context.providers.connectors.tokens.token(sign_in_by(context, request), refused, context.cancel);
+    context.also_mask(token);
+    return std::move(token.value);
+} catch (const TemporaryFailure&) {
+    context.last_call = LastCall::out_of_reach;
+    throw;
 }
 
 std::string oauth2_redeem_code(ProviderCallContext& context, const AuthorizationCode& code) {

@@ -14,9 +14,9 @@
 // TemporaryFailure.
 namespace tavro {
 
-// Each gives the cached token until it is about to end, unless it is the one that the provider `refused`.
-std::string login_exchange_token(ProviderCallContext& context, std::optional<std::string_view> refused = {});
-std::string oauth2_access_token(ProviderCallContext& context, std::optional<std::string_view> refused = {});
+// The cached token until it is about to end, unless it is the one that the provider `refused`, or a new one. Absent for
+// the kinds of sign-in that send a stored secret, or nothing.
+std::optional<std::string> access_token(ProviderCallContext& context, std::optional<std::string_view> refused = {});
 
 // What the token endpoint gets when a person has signed in at the provider.
 struct AuthorizationCode {

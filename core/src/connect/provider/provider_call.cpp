@@ -42,17 +42,6 @@ void require_usable(TokenCache& tokens, Store& store, const ConnectionSnapshot& 
     refuse_signed_out(snapshot);
 }
 
-// Absent for the kinds that send a stored secret, or nothing.
-std::optional<std::string> access_token(ProviderCallContext& context, std::optional<std::string_view> refused) try {
-    const auto kind = sign_in_kind(context.snapshot.spec());
-    if (kind == SignInKind::oauth2) return oauth2_access_token(context, refused);
-    if (kind == SignInKind::login_exchange) return login_exchange_token(context, refused);
-    return std::nullopt;
-} catch (const TemporaryFailure&) {
-    context.last_call = LastCall::out_of_reach;
-    throw;
-}
-
 net::Headers request_headers(const ProviderCallContext& context, const std::string& token) {
     const auto& snapshot = context.snapshot;
     net::Headers headers = {{"Accept", "application/json, */*;q=0.5"}, {"User-Agent", kUserAgent}};
@@ -186,7 +175,7 @@ std::shared_ptr<ProviderCallContext> connection_call_context(Providers& provider
     if (sign_in_kind(context->snapshot.spec()) == SignInKind::mcp_oauth) mcp_access_token(*context);
     if (!context->is_dry()) {
         require_unrefused_sign_in(store, context->snapshot);
-        access_token(*context, std::nullopt);
+        access_token(*context);
     }
     return context;
 }

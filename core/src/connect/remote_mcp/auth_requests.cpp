@@ -142,10 +142,4 @@ Json AuthClient::read_provider_json(net::ClientRequest request) const {
     return json_of(answer.body, "a provider's");
 }
 
-bool issuer_matches(std::string_view expected, std::string_view candidate) {
-    const auto url = net::Url::parse(candidate);
-    const auto wanted = net::without_trailing_slashes(expected);
-    return url && (wanted == net::without_trailing_slashes(candidate) || wanted == url->origin());
-}
-
 }  // namespace tavro

@@ -76,7 +76,4 @@ class AuthClient {
     const std::stop_token cancel_;
 };
 
-// True when `expected` is the candidate itself, trailing slashes aside, or the candidate's origin.
-bool issuer_matches(std::string_view expected, std::string_view candidate);
-
 }  // namespace tavro

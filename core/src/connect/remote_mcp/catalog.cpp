@@ -141,27 +141,23 @@ nullif(value->>'checked_on', ''), nullif(value->>'sign_in', ''), value->>'featur
         copy.etag, copy.copy_date, unix_seconds());
 }
 
-void note_mcp_catalog_fetched(db::Connection& db) {
-    db.run("UPDATE _tavro_mcp_catalog_meta SET fetched_local=?, last_error=NULL WHERE id=1", unix_seconds());
-}
-
-void note_mcp_catalog_error(db::Connection& db, std::string_view word) {
-    db.run(
-        "INSERT INTO _tavro_mcp_catalog_meta(id, last_error) VALUES(1, ?1) ON CONFLICT(id) DO UPDATE SET last_error=?1",
-        word);
-}
-
 // False when the service gave no new copy.
 bool fetch_and_store(net::HttpClient& http, const std::string& service, Store& store, const CatalogMeta& stored,
                      const std::stop_token& cancel) try {
     const auto copy = fetch_catalog(http, service, stored, cancel);
-    with_writer(store, "system",
-                [&](db::Connection& db) { copy ? replace_mcp_catalog(db, *copy) : note_mcp_catalog_fetched(db); });
+    with_writer(store, "system", [&](db::Connection& db) {
+        if (copy) return replace_mcp_catalog(db, *copy);
+        db.run("UPDATE _tavro_mcp_catalog_meta SET fetched_local=?, last_error=NULL WHERE id=1", unix_seconds());
+    });
     return true;
 } catch (const FetchFailure& failure) {
     // What a stop of this server cuts tells nothing of the service.
-    if (!cancel.stop_requested())
-        with_writer(store, "system", [&](db::Connection& db) { note_mcp_catalog_error(db, failure.what()); });
+    if (cancel.stop_requested()) return false;
+    with_writer(store, "system", [&](db::Connection& db) {
+        db.run(
+            "INSERT INTO _tavro_mcp_catalog_meta(id, last_error) VALUES(1, ?1) ON CONFLICT(id) DO UPDATE SET last_error=?1",
+            failure.what());
+    });
     return false;
 }
 
@@ -183,24 +179,15 @@ Position position_of(std::string_view cursor) {
 
 std::string cursor_after(JsonView server) { return base64url(server.text("name") + '\0' + server.text("url")); }
 
-std::string like_pattern(std::string_view words) {
-    std::string pattern = "%";
-    for (const char c : words) {
-        if (c == '\\' || c == '%' || c == '_') pattern += '\\';
-        pattern += c;
-    }
-    return pattern + '%';
-}
-
 // `rest` goes on after the WHERE clause's test for the words; its parameters begin at ?2.
 Json matching_servers(db::Connection& db, std::string_view words, bool featured, std::string_view rest,
                       const auto&... parameters) {
     const auto sql = fmt::format(
-        R"(SELECT {} FROM _tavro_mcp_catalog WHERE featured={:d} AND (?1 = '%%' OR name LIKE ?1 ESCAPE '\' )"
-        R"(OR title LIKE ?1 ESCAPE '\' OR description LIKE ?1 ESCAPE '\') {})",
+        "SELECT {} FROM _tavro_mcp_catalog WHERE featured={:d} AND (instr(lower(name), lower(?1)) "
+        "OR instr(lower(title), lower(?1)) OR instr(lower(description), lower(?1))) {}",
         kColumns, featured, rest);
     Json servers = Json::array();
-    for (auto& row : db.query(sql, like_pattern(words), parameters...)) {
+    for (auto& row : db.query(sql, words, parameters...)) {
         servers.push_back(row.named_columns());
         servers.back()["featured"] = featured;
     }

@@ -44,6 +44,13 @@ std::optional<Json> resource_document(const AuthClient& client, const net::Url& 
     return first_document(client, candidates);
 }
 
+// True when `expected` is the candidate itself, trailing slashes aside, or the candidate's origin.
+bool issuer_matches(std::string_view expected, std::string_view candidate) {
+    const auto url = net::Url::parse(candidate);
+    const auto wanted = net::without_trailing_slashes(expected);
+    return url && (wanted == net::without_trailing_slashes(candidate) || wanted == url->origin());
+}
+
 std::string issuer_of(JsonView resource, std::string_view address) {
     if (!issuer_matches(resource.text("resource"), address))
         throw Error("the sign-in description names another resource than this address");

@@ -70,7 +70,7 @@ Json install_extension(const ScreenCall& call) {
     if (!call.session.is_in("browser")) throw Error("the extension is installed at the first step of a site");
     const auto folder = companion_extension_install(call.companion);
     if (!folder) throw Error("this build has no copy of the extension to install");
-    const bool revealed = builder_reveal(call.open, *folder);
+    const bool revealed = call.open.starts_applications && call.open.show_folder(*folder);
     call.audit("connector_builder_install_extension");
     return {{"folder", folder->string()}, {"revealed", revealed}};
 }

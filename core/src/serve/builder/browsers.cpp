@@ -37,8 +37,4 @@ void builder_open_browser(const OpenCommand& open, const std::string& name, bool
     if (const auto failure = open.start(arguments)) throw Error(fmt::format("could not open {}: {}", name, *failure));
 }
 
-bool builder_reveal(const OpenCommand& open, const std::filesystem::path& folder) {
-    return open.starts_applications && open.show_folder(folder);
-}
-
 }  // namespace tavro

@@ -16,7 +16,4 @@ std::vector<std::string> installed_browsers(std::string_view home);
 // Does not wait for it. Refuses a name that is no such browser, and a server that may not start applications.
 void builder_open_browser(const OpenCommand& open, const std::string& name, bool at_extensions);
 
-// Shows the folder in the person's file manager. False when that fails, or this server may not start applications.
-bool builder_reveal(const OpenCommand& open, const std::filesystem::path& folder);
-
 }  // namespace tavro

@@ -46,12 +46,6 @@ void apply(const SessionChange& change, db::Connection& db, BuilderSession& sess
         json_text(session.state), session.polls, session.docs_url, session.id);
 }
 
-std::vector<std::string> sessions_of_connector(db::Connection& db, std::string_view connector) {
-    std::vector<std::string> ids;
-    for (auto& row : db.query("SELECT id FROM _tavro_builder WHERE connector=?", connector)) ids.push_back(row.text(0));
-    return ids;
-}
-
 }  // namespace
 
 std::string_view BuilderSession::task() const {
@@ -116,7 +110,7 @@ BuilderSession builder_session_change(const BuilderCall& call, std::string_view 
 
 void builder_sessions_change(Store& store, BuilderSignal& signal, std::string_view connector,
                              const SessionChange& change) {
-    const auto ids = sessions_of_connector(*store_reader(store), connector);
+    const auto ids = store_reader(store)->texts("SELECT id FROM _tavro_builder WHERE connector=?", connector);
     if (ids.empty()) return;
     with_writer(store, "system", [&](db::Connection& db) {
         for (const auto& id : ids) {

@@ -108,38 +108,37 @@ class StreamChecks {
     Json stored(JsonView stream) try {
         const auto keep = [&](const char* name, Json value) { keep_member(stored_, name, std::move(value)); };
         const auto given = [&](const char* name) -> const Json& { return stream.json(name); };
+        const auto keep_if = [&](const char* name, bool fits, std::string_view rule) {
+            require(!stream.has(name) || fits, rule);
+            keep(name, given(name));
+        };
+        const auto keep_checked = [&](const char* name, Json (StreamChecks::*check)(JsonView)) {
+            if (stream.has(name)) keep(name, (this->*check)(given(name)));
+        };
+        require(is_code(given("code")), "code: JavaScript that defines function run(ctx)");
         keep("name", name_);
-        keep("code", code(given("code")));
+        keep("code", given("code"));
         keep("target_table", target_table(given("target_table")));
         keep("mapping", mapping(given("mapping")));
         keep("key_columns", key_columns(given("key_columns")));
-        keep("types", types(given("types")));
-        for (const auto* marker : {"created_at", "updated_at", "deleted_flag"}) {
-            require(!stream.has(marker) || mapped_.contains(stream.text(marker)),
-                    fmt::format("{}: a column of the mapping", marker));
-            keep(marker, given(marker));
-        }
-        for (const auto* flag : {"raw", "connection_in_key"}) {
-            require(!stream.has(flag) || given(flag).is_boolean(), fmt::format("{}: true or false", flag));
-            keep(flag, given(flag));
-        }
-        keep("incremental", incremental(given("incremental")));
-        keep("max_pages", max_pages(given("max_pages")));
-        keep("schedule", schedule(given("schedule")));
-        keep("batching", batching(given("batching")));
-        keep("write", write(given("write")));
-        keep("transform", transform(given("transform")));
+        if (stream.has("types")) check_types(given("types"), mapped_);
+        keep("types", given("types"));
+        for (const auto* marker : {"created_at", "updated_at", "deleted_flag"})
+            keep_if(marker, mapped_.contains(stream.text(marker)), fmt::format("{}: a column of the mapping", marker));
+        for (const auto* flag : {"raw", "connection_in_key"})
+            keep_if(flag, given(flag).is_boolean(), fmt::format("{}: true or false", flag));
+        keep_checked("incremental", &StreamChecks::incremental);
+        keep_if("max_pages", stream.maybe_count("max_pages").has_value(), "max_pages: a whole number");
+        keep_checked("schedule", &StreamChecks::schedule);
+        keep_checked("batching", &StreamChecks::batching);
+        keep_checked("write", &StreamChecks::write);
+        keep_checked("transform", &StreamChecks::transform);
         return std::move(stored_);
     } catch (const Error& error) {
         throw Error(fmt::format("stream {}: {}", name_, error.what()));
     }
 
   private:
-    Json code(const Json& value) {
-        require(is_code(value), "code: JavaScript that defines function run(ctx)");
-        return value;
-    }
-
     Json target_table(const Json& value) {
         const auto table = text_or_empty(value);
         sql::check_object_name(table, "table");
@@ -161,34 +160,22 @@ class StreamChecks {
         key_ = *key;
         return value;
     }
-    Json types(const Json& value) {
-        if (!value.is_null()) check_types(value, mapped_);
-        return value;
-    }
-    Json incremental(const Json& value) {
-        if (value.is_null()) return value;
-        const auto& field = member(value, "cursor_field");
+    Json incremental(JsonView incremental) {
+        const auto& field = incremental.json("cursor_field");
         require(is_path(field), "incremental: {cursor_field: 'dotted.path'}");
         return {{"cursor_field", field}};
     }
-    Json max_pages(const Json& value) {
-        require(value.is_null() || (value.is_number_integer() && value >= 0), "max_pages: a whole number");
-        return value;
-    }
-    Json schedule(const Json& value) {
-        if (value.is_null()) return value;
+    Json schedule(JsonView schedule) {
         const auto least = rules_.least_schedule_minutes;
-        const auto minutes = JsonView(value).count("every_minutes", 0);
+        const auto minutes = schedule.count("every_minutes", 0);
         require(minutes >= least && minutes <= kMinutesOfAYear,
                 fmt::format("schedule.every_minutes: a whole number from {} to {}", least, kMinutesOfAYear));
         return {{"every_minutes", minutes}};
     }
-    Json batching(const Json& value) {
-        if (value.is_null()) return value;
+    Json batching(JsonView batching) {
         constexpr auto rule =
             "batching: {strategy: bulk_endpoint | list_page | export_job | per_record, page_size?, why (required for "
             "per_record)}";
-        const JsonView batching = value;
         const auto strategy = batching.text("strategy");
         require(contains({"bulk_endpoint", "list_page", "export_job", "per_record"}, strategy), rule);
         require(!batching.has("page_size") || batching.count("page_size", 0) > 0, rule);
@@ -200,18 +187,16 @@ class StreamChecks {
         return stored;
     }
 
-    Json write(const Json& value) {
-        if (value.is_null()) return value;
+    Json write(JsonView write) {
         require(!of_mcp_server_, "write: only for a connector with `base_url`");
-        return check_write(value, mapped_, key_);
+        return check_write(write, mapped_, key_);
     }
-    Json transform(const Json& value) {
-        if (value.is_null()) return value;
+    Json transform(JsonView transforms) {
         Json stream = stored_;
-        stream["transform"] = value;
+        stream["transform"] = transforms.json();
         const auto shape = read_stream("", std::move(stream));
         for (const auto& transform : validate_stream_transforms(shape)) check_result_type(shape, transform);
-        return value;
+        return transforms.json();
     }
     // A table that exists keeps the types of its columns, whatever the definition says.
     void check_result_type(const StreamSpec& shape, const StreamTransform& transform) {

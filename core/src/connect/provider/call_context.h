@@ -43,7 +43,6 @@ struct McpSessionSlot {
     std::mutex mutex;
     std::unique_ptr<McpClientSession> session;
     std::optional<std::map<std::string, McpToolUse, std::less<>>> tools;  // by name
-    bool has_more_tools = false;                                          // the server has more than were listed
     // What the last tool that was called said in place of a list.
     std::optional<std::string> no_list = {};
 };

@@ -53,7 +53,7 @@ SignInCheck ask_mcp_server(ProviderCallContext& context) {
         connector_mcp_list(context);
         return accepted(200);
     } catch (const McpRefusal& refusal) {
-        return refused(refusal.status());
+        return refused(refusal.status);
     }
 }
 

@@ -129,7 +129,7 @@ Json connector_mcp_tools(Providers& providers, const Caller& caller, std::string
              "marks a tool that may change data at the server: a stream's call is refused, or asks a person."},
             {"tools", listed(tools, entry_for_agents)},
             {"count", tools.size()},
-            {"more_tools", context->mcp.has_more_tools},
+            {"more_tools", context->mcp.session->has_more_tools()},
             {"drift_since_last_look", std::move(drift)}};
 }
 
@@ -157,7 +157,7 @@ Json mcp_connector_refresh(Providers& providers, Store& store, const McpServerAc
     }
     return {{"tools", listed(tools, entry_for_people)},
             {"count", tools.size()},
-            {"more_tools", context->mcp.has_more_tools},
+            {"more_tools", context->mcp.session->has_more_tools()},
             {"untrusted", true}};
 }
 

@@ -36,9 +36,8 @@ bool says_json(std::string_view content_type, std::string_view text);
 // that the service has.
 std::string shown_body(ProviderCallContext& context, int status, std::string_view content_type, std::string_view body);
 
-// The body is a JSON text: "null", and any with GET, is not sent. Fails with "request failed: .." or "response
-// unreadable:
-// ..".
+// The body is a JSON text: "null", and any with GET, is not sent. Fails with "request failed: .." or
+// "response unreadable: ..".
 ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
                                   net::Headers headers, std::string_view body);
 

@@ -19,8 +19,6 @@ constexpr std::size_t kLongestAnswer = 1'000'000, kLongestErrorCode = 40;
 constexpr const char* kJsonType = "application/json";
 constexpr const char* kFormType = "application/x-www-form-urlencoded";
 
-bool skip_body(const net::Response&) { return false; }
-
 // `whose` begins the sentence of a failure. A request that got no head fails with its ClientError.
 net::ClientResponse whole_answer(net::HttpClient& http, const net::ClientRequest& request, std::string_view whose) {
     try {
@@ -74,12 +72,13 @@ Json AuthClient::post_provider_json(const net::Url& url, const Json& body) const
     return read_provider_json(post(url, kJsonType, kJsonType, json_text(body)));
 }
 
-Json AuthClient::provider_token_request(std::string_view endpoint, const net::FormFields& fields,
-                                        TokenClient& client) const try {
+SignInAnswer AuthClient::post_as_client(std::string_view endpoint, const net::FormFields& fields, TokenClient& client,
+                                        std::chrono::seconds timeout) const {
     const auto url = oauth_check_provider_address(endpoint);
-    const auto answer = ask_as_client(client, fields, [&](const auto& sent, const net::Headers& headers) {
+    return ask_as_client(client, fields, [&](const auto& sent, const net::Headers& headers) {
         auto request = post(url, kJsonType, kFormType, net::form_encode(sent));
         for (const auto& [name, value] : headers) request.headers.add(name, value);
+        request.timeout = timeout;
         request.on_head = [](const net::Response& head) {
             if (head.status / 100 == 3) throw Error("the provider redirected the token request: refused");
             return true;
@@ -87,6 +86,11 @@ Json AuthClient::provider_token_request(std::string_view endpoint, const net::Fo
         auto reply = whole_answer(http_, request, "the provider's");
         return SignInAnswer{reply.status, std::move(reply.body)};
     });
+}
+
+Json AuthClient::provider_token_request(std::string_view endpoint, const net::FormFields& fields,
+                                        TokenClient& client) const try {
+    const auto answer = post_as_client(endpoint, fields, client, kTimeLimit);
     Json json = json_of(answer.text, "the provider's");
     if (answer.status < 400) return json;
     const GrantRefused refused(error_code(json, fields, client));
@@ -104,15 +108,6 @@ net::Response AuthClient::post_for_refusal(const net::Url& url, const Json& body
 } catch (const net::ClientError& error) {
     if (!error.head()) throw;
     return *error.head();
-}
-
-net::Response AuthClient::post_form_for_head(const net::Url& url, const net::Headers& headers,
-                                             const net::FormFields& fields, std::chrono::seconds timeout) const {
-    auto request = post(url, kJsonType, kFormType, net::form_encode(fields));
-    for (const auto& [name, value] : headers) request.headers.add(name, value);
-    request.timeout = timeout;
-    request.on_head = skip_body;
-    return http_.send(request);
 }
 
 net::ClientRequest AuthClient::get(const net::Url& url, const char* accept) const {

@@ -36,12 +36,8 @@ class GrantRefused : public Error {
 class ProviderRefusal : public Error {
   public:
     ProviderRefusal(int status, std::string reason)
-        : Error(fmt::format("a provider answered HTTP {}", status)), reason_(std::move(reason)) {}
-    // The provider's own; empty when it gave none.
-    const std::string& reason() const { return reason_; }
-
-  private:
-    std::string reason_;
+        : Error(fmt::format("a provider answered HTTP {}", status)), reason(std::move(reason)) {}
+    const std::string reason;  // the provider's own; empty when it gave none
 };
 
 class AuthClient {
@@ -56,14 +52,14 @@ class AuthClient {
     // A failure to get any answer is a ClientError, for the caller to word.
     Json post_provider_json(const net::Url& url, const Json& body) const;
 
+    // Sends the fields to an endpoint for tokens. A failure to get any answer is a ClientError.
+    SignInAnswer post_as_client(std::string_view endpoint, const net::FormFields& fields, TokenClient& client,
+                                std::chrono::seconds timeout) const;
     // A grant at a token endpoint. Fails with GrantRefused, or with NoTokenAnswer when there is none.
     Json provider_token_request(std::string_view endpoint, const net::FormFields& fields, TokenClient& client) const;
 
-    // These two fail with a ClientError when no head comes. The first reads the body of a refusal alone, as far as it
-    // comes, and the second reads none.
+    // Reads the body of a refusal alone, as far as it comes. Fails with a ClientError when no head comes.
     net::Response post_for_refusal(const net::Url& url, const Json& body, const char* accept) const;
-    net::Response post_form_for_head(const net::Url& url, const net::Headers& headers, const net::FormFields& fields,
-                                     std::chrono::seconds timeout) const;
 
     bool cancelled() const { return cancel_.stop_requested(); }
 

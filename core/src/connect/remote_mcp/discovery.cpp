@@ -135,12 +135,12 @@ std::string other_protocols_in(const net::Response& refusal, std::uint64_t id) t
     return "";  // the refusal does not come from the protocol
 }
 
-Discovery judge_first_answer(const AuthClient& client, const std::string& address, const std::string& refused_call) {
+ProviderMeta judge_first_answer(const AuthClient& client, const std::string& address, const std::string& refused_call) {
     const auto url = client.oauth_check_provider_address(address);
     constexpr std::uint64_t kId = 1;
     auto answer = client.post_for_refusal(url, mcp_rpc_request(kId, "initialize", mcp_initialize_params()), kMcpAccept);
     if (answer.status == 200) {
-        if (refused_call.empty()) return {{"none"}};
+        if (refused_call.empty()) return {"none"};
         answer = {.status = 401, .headers = {{"www-authenticate", refused_call}}};
     }
     const int status = answer.status;
@@ -150,14 +150,14 @@ Discovery judge_first_answer(const AuthClient& client, const std::string& addres
     if (const auto protocols = other_protocols_in(answer, kId); !protocols.empty())
         throw Error(fmt::format("the server speaks only a newer MCP protocol than Tavro ({})", protocols));
     if (status != 401) {
-        return {{status >= 500 ? "unreachable" : "error"},
-                fmt::format("the server answered HTTP {} to the first request", status)};
+        return {.kind = status >= 500 ? "unreachable" : "error",
+                .failure = fmt::format("the server answered HTTP {} to the first request", status)};
     }
     const auto resource = resource_document(client, url, answer);
-    if (!resource) return {{"token"}};
+    if (!resource) return {"token"};
     auto meta = oauth_meta(client, *resource, issuer_of(*resource, address));
     meta.named_scopes = fold_space(challenge_parameter(answer, "scope").value_or(""));
-    return {std::move(meta)};
+    return meta;
 }
 
 std::string reason_of(const net::ClientError& error, std::string_view address) {
@@ -169,12 +169,13 @@ std::string reason_of(const net::ClientError& error, std::string_view address) {
 
 }  // namespace
 
-Discovery discover_provider(const AuthClient& client, const std::string& address, const std::string& refused_call) try {
+ProviderMeta discover_provider(const AuthClient& client, const std::string& address,
+                               const std::string& refused_call) try {
     return judge_first_answer(client, address, refused_call);
 } catch (const net::ClientError& error) {
-    return {{"unreachable"}, "the request failed: " + reason_of(error, address)};
+    return {.kind = "unreachable", .failure = "the request failed: " + reason_of(error, address)};
 } catch (const Error& error) {
-    return {{"error"}, error.what()};
+    return {.kind = "error", .failure = error.what()};
 }
 
 bool offers_sign_in(const ProviderMeta& meta) {

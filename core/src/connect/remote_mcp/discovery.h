@@ -27,20 +27,16 @@ struct ProviderMeta {
     std::string refused_call = {};
     // The tool that was called; empty where the list of tools was refused.
     std::string refused_tool = {};
-    bool cimd = false;       // the address of a client-identity document serves as client id
-    bool iss_param = false;  // the authorization server names itself in the browser's return
+    bool cimd = false;         // the address of a client-identity document serves as client id
+    bool iss_param = false;    // the authorization server names itself in the browser's return
+    std::string failure = {};  // of this look, for a person; empty where there is nothing to tell
 };
 
 // Whether a person can sign in through their browser.
 bool offers_sign_in(const ProviderMeta& meta);
 
-struct Discovery {
-    ProviderMeta meta;
-    std::string failure = {};  // for a person; empty where there is nothing to tell
-};
-
 // Never fails: every failure is a kind. No credentials are sent. `refused_call` is that of an earlier look.
-Discovery discover_provider(const AuthClient& client, const std::string& address, const std::string& refused_call);
+ProviderMeta discover_provider(const AuthClient& client, const std::string& address, const std::string& refused_call);
 
 // A public client id that was registered by hand at a provider which offers no other way to get one.
 std::optional<std::string> builtin_client_id(std::string_view issuer);

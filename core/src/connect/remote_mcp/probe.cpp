@@ -70,14 +70,14 @@ ProviderMeta look_at_mcp_server(const AuthClient& client, ServerNotes& notes, St
                                 const std::string& address) {
     const auto stored = read_mcp_probe(store, address);
     const auto before = stored ? stored->meta : ProviderMeta();
-    auto [meta, failure] = discover_provider(client, address, before.refused_call);
+    auto meta = discover_provider(client, address, before.refused_call);
     meta.refused_call = before.refused_call;
     meta.refused_tool = before.refused_tool;
     // A stop of this server cuts the requests, which makes any other server look as if it published nothing.
     if (client.cancelled()) return {"unreachable"};
-    notes.record_server_failure(address, failure);
+    notes.record_server_failure(address, meta.failure);
     if (meta.kind != "error" && meta.kind != "unreachable") save_mcp_probe(store, address, meta);
-    return std::move(meta);
+    return meta;
 }
 
 void note_refused_call(Store& store, const std::string& address, std::string_view tool, const std::string& challenge) {

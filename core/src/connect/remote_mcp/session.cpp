@@ -43,9 +43,9 @@ McpRefusal::McpRefusal(const net::Response& answer, std::string_view reason, std
                        std::optional<std::string> missing_scopes)
     : Error(fmt::format("the MCP server refused the credentials (HTTP {}{}{}): {}", answer.status,
                         reason.empty() ? "" : ": ", abridged(reason, kLongestQuote), advice)),
-      status_(answer.status),
-      challenge_(net::visible_header(answer.headers, "www-authenticate").value_or("")),
-      missing_scopes_(std::move(missing_scopes)) {}
+      status(answer.status),
+      challenge(net::visible_header(answer.headers, "www-authenticate").value_or("")),
+      missing_scopes(std::move(missing_scopes)) {}
 
 Json mcp_initialize_params() {
     return {{"protocolVersion", kProtocolVersion},

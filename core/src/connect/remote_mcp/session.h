@@ -25,17 +25,11 @@ class McpRefusal : public Error {
     // `reason` is the server's own, masked; `advice` is for whoever mends it.
     McpRefusal(const net::Response& answer, std::string_view reason, std::string_view advice,
                std::optional<std::string> missing_scopes = {});
-    int status() const { return status_; }
-    // How one signs in, as the answer's header `www-authenticate` tells; empty without one.
-    const std::string& challenge() const { return challenge_; }
+    const int status;
+    const std::string challenge;  // how one signs in, by the answer's header `www-authenticate`; empty without one
     // Given when the credentials are good but lack a right. The text names the scopes that the server asks for, and is
     // empty when it names none.
-    const std::optional<std::string>& missing_scopes() const { return missing_scopes_; }
-
-  private:
-    int status_;
-    std::string challenge_;
-    std::optional<std::string> missing_scopes_;
+    const std::optional<std::string> missing_scopes;
 };
 
 // The server answered with another status than 2xx, which tells nothing of the credentials or the session.

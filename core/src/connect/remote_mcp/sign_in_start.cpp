@@ -74,7 +74,7 @@ Json registration_answer(const AuthClient& client, const net::Url& endpoint, con
 } catch (const net::ClientError&) {
     throw Error("the provider could not be reached to register Tavro");
 } catch (const ProviderRefusal& refusal) {
-    throw Error("the provider refused to register Tavro" + bracketed_reason(refusal.reason()));
+    throw Error("the provider refused to register Tavro" + bracketed_reason(refusal.reason));
 } catch (const Error&) {
     throw Error("the provider refused to register Tavro");
 }

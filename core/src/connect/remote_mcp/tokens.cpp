@@ -100,12 +100,9 @@ bool revoke(const AuthClient& client, const ConnectorSecrets& secrets) {
     if (token.empty() || grant.revocation_endpoint.empty()) return false;
     auto identity = grant.client();
     try {
-        const auto url = client.oauth_check_provider_address(grant.revocation_endpoint);
-        const auto post = [&](const net::FormFields& fields, const net::Headers& headers) {
-            return SignInAnswer{client.post_form_for_head(url, headers, fields, kRevocationLimit).status, ""};
-        };
-        const auto* kind = refreshes ? "refresh_token" : "access_token";
-        return ask_as_client(identity, {{"token", token}, {"token_type_hint", kind}}, post).accepted();
+        const net::FormFields fields = {{"token", token},
+                                        {"token_type_hint", refreshes ? "refresh_token" : "access_token"}};
+        return client.post_as_client(grant.revocation_endpoint, fields, identity, kRevocationLimit).accepted();
     } catch (const Error& error) {
         spdlog::debug("a sign-in is not revoked: {}", error.what());
         return false;

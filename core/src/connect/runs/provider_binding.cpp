@@ -66,7 +66,7 @@ sandbox::HttpAnswer answer_to(ProviderCallContext& context, const sandbox::HttpR
 } catch (const SessionRefused& refusal) {
     throw sandbox::AnsweredFailure(refusal.what(), refusal.status);
 } catch (const McpRefusal& refusal) {
-    throw sandbox::AnsweredFailure(refusal.what(), refusal.status());
+    throw sandbox::AnsweredFailure(refusal.what(), refusal.status);
 } catch (const McpHttpFailure& failure) {
     // Any other status is about the server's address, and not about what the script asked for.
     if (!speaks_of_this_moment(failure.status)) throw;

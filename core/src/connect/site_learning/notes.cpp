@@ -1,10 +1,10 @@
 // What an agent understood of a demonstration, which the companion shows to the person.
 
 #include <fmt/format.h>
-#include <re2/re2.h>
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/text.h"
 #include "site_learning/site_learn.h"
 
@@ -16,9 +16,8 @@ constexpr std::size_t kMostActions = 12;
 constexpr std::string_view kStatuses[] = {"thinking", "understood", "building", "review", "tested", "blocked"};
 
 NotedAction read_action(JsonView action, std::string_view earlier_status) {
-    static const RE2 name_form("[a-z][a-z0-9_]{0,39}");
     const auto name = action.text("name"), status = action.text("status");
-    if (!RE2::FullMatch(name, name_form))
+    if (!is_snake_case(name, 40))
         throw Error(fmt::format("name '{}': lowercase letters, digits, _ (starts with a letter)", name));
     return {.name = name,
             .title = std::string(first_chars(action.maybe_text("title").value_or(name), 80)),

@@ -1,6 +1,8 @@
 // The logic of connecting company servers (remote MCP servers). Nothing here draws or sends.
 // The words are plain on purpose: no text names a sign-in protocol.
 
+import { dotted } from "./text.js";
+
 export const POLL_MS = 2000;
 export const POLL_MAX_MS = 600000;
 export const BANNER_NONE_CHECKED = "No server is checked by Tavro yet.";
@@ -13,9 +15,14 @@ export const MENU_LABEL = {
     connect: "Connect here",
 };
 
-export const questionOf = ({ connector }) =>
-    `A stream of ${connector} wants to call this tool, and its server does not say whether it only reads.`;
-export const TOOL_ANSWERS = [["It only reads", true], ["It may change data", false]];
+export const TOOL_QUESTION = {
+    title: "Do these tools only read?",
+    reason: "Streams want to call them, and their servers do not say. Tavro calls a tool only if it changes nothing.",
+    answers: [["It only reads", true], ["It may change data", false]],
+};
+// Where the tool is called.
+export const placeOf = ({ connector, connection, server }) =>
+    dotted(connector, connection !== "default" && connection, server);
 
 const NAME_MAX = 80;
 const ADDRESS_MAX = 4000;

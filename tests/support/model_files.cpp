@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "base/files.h"
-#include "store/extension_states.h"
+#include "meaning/model.h"
 #include "support/programs.h"
 
 namespace tavro::test {
@@ -20,9 +20,6 @@ void install_small_model(Store& store) {
     const auto folder = extensions_folder(store) / "semantic_search";
     std::filesystem::create_directories(folder);
     for (const char* name : kFiles) std::filesystem::copy_file(small_model_folder() / name, folder / name);
-    with_writer(store, "system", [](db::Connection& db) {
-        save_extension_state(db, {.id = "semantic_search", .state = kInstalled, .version = "test"});
-    });
 }
 
 Json model_registry(const Peer& peer, const std::filesystem::path& folder) {

@@ -116,11 +116,12 @@ test("a kept sign-in connects without the browser, unless the person asks to sig
 });
 
 test("the person says whether a tool only reads", () => {
-    const question = { connector: "chat", connection: "default", tool: "conversations_history", fingerprint: "f1" };
+    const question = { connector: "chat", connection: "default", tool: "conversations_history", reads: null };
     const mcp_review = (_, host) => (host.replies.mcp_connections = { connections: [], questions: [] });
-    const replies = { mcp_connections: { connections: [], questions: [question] }, mcp_review };
-    return onConnectors(replies, async (page, host) => {
-        await sees(page, "A stream of chat wants to call this tool, and its server does not say whether it only reads.");
+    return onConnectors({ mcp_review }, async (page, host) => {
+        host.replies.mcp_connections = { connections: [], questions: [question] };
+        await page.evaluate(() => dispatchEvent(new Event("focus")));  // back from the conversation with the agent
+        await sees(page, "Do these tools only read?");
         await press(page, "It may change data");
         await page.getByText("conversations_history").waitFor({ state: "detached" });
         const [{ answer }] = host.calls("mcp_review");

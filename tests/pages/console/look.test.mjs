@@ -69,7 +69,7 @@ async function fillEverything({ page, server, provider }) {
     await fill.scriptConnections(page, [
         { name: "Help Desk", state: "connected" },
         { name: "Team Wiki", state: "tools_changed", sentence: "Its tools changed since you last looked." },
-    ], [{ connector: "chat", tool: "conversations_history" }]);
+    ], [{ connector: "chat", tool: "conversations_history", reads: null }, { tool: "search", reads: true }]);
     return fill.requestPolicy(server, { name: "sales reads", region: "south" });
 }
 

@@ -96,18 +96,31 @@ consoleTest("changed tools are reviewed", async ({ ui, page, provider }) => {
     assert.deepEqual(ui.sent(/review/)[1].postDataJSON(), { url: connection.url });
 }, { expectedErrors: [refusal(400)] });
 
-consoleTest("a person says whether a tool only reads", async ({ ui, page }) => {
-    const question = { connector: "chat", connection: "default", tool: "conversations_history", fingerprint: "f1" };
-    const questions = [question];
-    await scriptConnections(page, [], questions);
-    await page.route("**/mcp/review", (call) => {
-        questions.pop();
-        return call.fulfill(serverAnswer({ answered: true }));
-    });
+// Answers as a remote MCP server whose only tool declares nothing.
+function mcpAnswer(request) {
+    const { id, method } = request.json();
+    const content = [{ type: "text", text: '[{"id":1}]' }];
+    const result = { tools: [{ name: "conversations_history", description: "The newest messages." }], content };
+    return id === undefined ? { status: 202 } : { json: { jsonrpc: "2.0", id, result: method === "initialize" ? {} : result } };
+}
+
+consoleTest("a person says whether a tool only reads, and can think better of it", async ({ ui, server, provider }) => {
+    provider.on("/mcp", mcpAnswer);
+    const code = "function run(ctx) { ctx.emit(ctx.mcp.call('conversations_history').structured); }";
+    const stream = { name: "messages", target_table: "messages", key_columns: ["id"], mapping: { id: "id" }, code };
+    const spec = { mcp_url: provider.url("/mcp"), secrets: [], auth: { kind: "none" }, streams: [stream] };
+    await server.tool("connector_define", { name: "chat", spec });
+    const run = () => server.tool("connector_run", { connector: "chat", stream: "messages", dry_run: true });
+    assert.match((await run()).error, /does not say whether/);
+
     await ui.open();
-    const section = await ui.tab("Company servers");
-    await expectText(section, /conversations_historyA stream of chat wants to call this tool/);
+    await press(ui.card("Waiting for you"), "1 tool");
+    const section = ui.card("Company servers");
+    await expectText(section, /conversations_historychat · http.*The newest messages\./);
     await press(section, "It only reads");
-    await expectText(section, /^((?!conversations_history).)*$/s);
-    assert.deepEqual(ui.sent(/review/)[0].postDataJSON(), { answer: { ...question, reads: true } });
+    await section.getByText("Only read (1)").click();
+    assert.equal((await run()).status, "ok");
+    await press(section, "It may change data");
+    await section.getByText("May change data (1)").waitFor();
+    assert.match((await run()).error, /is not read-only/);
 });

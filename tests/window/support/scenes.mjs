@@ -156,7 +156,8 @@ const DATA = {
 };
 
 const connectors = (...steps) => [visiting("connectors"), ...steps];
-const QUESTIONS = [{ connector: "chat", connection: "default", tool: "conversations_history", fingerprint: "f1" }];
+const QUESTIONS = ["conversations_history", UNBROKEN].map((tool) => (
+    { connector: "chat", connection: "emea", server: `https://${UNBROKEN}.example/mcp`, tool, reads: null }));
 const LIVED_IN = {
     connectors_state: { connectors: CONNECTORS },
     mcp_connections: { connections: SERVERS, questions: QUESTIONS },

@@ -1,9 +1,11 @@
 // The Connectors page: the connectors that an agent made, the company servers, and the ways to add one.
 
 import { connectorWords } from "../connection.js";
-import { askClaude, byId, el, onClick, onEnter, pretty, setShown, setText, track } from "../frame.js";
+import { act, askClaude, askWorkspace, byId, el, onClick, onEnter, pretty, setShown, setText, track } from "../frame.js";
 import { spinner } from "../icons.js";
+import { placeOf, TOOL_QUESTION } from "../mcp-state.js";
 import { isShown, listen } from "../model.js";
+import { button } from "../widgets/buttons.js";
 import { card, logoTile, mutedLine, roundButton, stateLine } from "../widgets/cards.js";
 import { draw } from "../widgets/draw.js";
 import { attachMenu } from "../widgets/menu.js";
@@ -12,7 +14,7 @@ import { agentConnectors, iconOf, loadConnectors } from "./agent-connectors.js";
 import { connectServer } from "./connect-banner.js";
 import { openConnectionSheet } from "./connection-sheet.js";
 import { drawServerCards } from "./server-cards.js";
-import { areServersKnown, loadServers } from "./servers.js";
+import { areServersKnown, loadServers, reloadServers, toolQuestions } from "./servers.js";
 
 const REQUESTS = {
     site: "Using Tavro, learn the site I will name, so Tavro can read my data from it. Ask me for the address of the " +
@@ -103,8 +105,22 @@ function drawConnectors() {
     draw(byId("cx-mine"), items, connectorCard);
 }
 
+function questionCard({ question }) {
+    const { connector, tool, description } = question;
+    const send = (reads) => askWorkspace("mcp_review", { answer: { ...question, reads } }).finally(reloadServers);
+    const answers = TOOL_QUESTION.answers.map(([text, reads]) => button(text, act(() => send(reads)), { style: "small" }));
+    return card({
+        tile: logoTile(pretty(connector)),
+        title: tool,
+        lines: [mutedLine(placeOf(question)), mutedLine(description), answers.flatMap((answer) => [answer, " "])],
+    });
+}
+
 function drawServers() {
-    if (isShown("connectors") && areServersKnown()) drawServerCards(byId("cx-grid"));
+    if (!isShown("connectors") || !areServersKnown()) return;
+    setShown(byId("cx-asked-wrap"), toolQuestions.length > 0);
+    draw(byId("cx-asked"), toolQuestions.map((question) => ({ key: JSON.stringify(question), question })), questionCard);
+    drawServerCards(byId("cx-grid"));
 }
 
 function emptyAddressSheet() {
@@ -128,6 +144,8 @@ function connectTypedAddress() {
     connectServer({ url, name: hostOf(url), title: hostOf(url) });
 }
 
+setText(byId("cx-asked-title"), TOOL_QUESTION.title);
+setText(byId("cx-asked-reason"), TOOL_QUESTION.reason);
 attachMenu(byId("b-cx-add"), byId("cx-pop"));
 for (const [way, request] of Object.entries(REQUESTS)) {
     onClick(`cx-${way}`, () => {
@@ -161,5 +179,5 @@ listen("retry", load);
 listen("servers", drawServers);
 listen("connectors", drawConnectors);
 listen("leave", () => byId("cx-grid").replaceChildren());
-// An agent may have made a connector while the person was in another window.
-window.addEventListener("focus", () => isShown("connectors") && loadConnectors());
+// An agent may have made a connector, or called a tool, while the person was in another window.
+window.addEventListener("focus", load);

@@ -2,13 +2,13 @@
 
 import { act, askWorkspace, dotted, el, track } from "../frame.js";
 import { listOf } from "../lists.js";
-import { displayName, MENU_LABEL, questionOf, TOOL_ANSWERS } from "../mcp-state.js";
+import { displayName, MENU_LABEL } from "../mcp-state.js";
 import { agreed } from "../visible.js";
 import { button } from "../widgets/buttons.js";
 import { card, logoTile, mutedLine, optionsButton, roundButton, stateLine, waitingButton } from "../widgets/cards.js";
 import { draw } from "../widgets/draw.js";
 import { connectServer, isConnecting } from "./connect-banner.js";
-import { isInUse, knownServers, reloadServers, serverRows, toolQuestions } from "./servers.js";
+import { isInUse, knownServers, reloadServers, serverRows } from "./servers.js";
 
 // These logos have one dark colour, so the dark theme draws them white.
 const MONOCHROME = ["logos/notion.svg", "logos/granola.svg"];
@@ -72,18 +72,9 @@ function serverCard(item) {
     });
 }
 
-function questionCard({ question }) {
-    const send = (reads) => askWorkspace("mcp_review", { answer: { ...question, reads } }).finally(reloadServers);
-    const answers = TOOL_ANSWERS.map(([text, reads]) => button(text, act(() => send(reads)), { style: "small" }));
-    const lines = [stateLine(questionOf(question), "warn"), answers.flatMap((answer) => [answer, " "])];
-    return card({ tile: logoTile(question.connector), title: question.tool, lines });
-}
-
 export function drawServerCards(grid) {
     const describe = (server) =>
         ({ key: server.url, server, row: serverRows().get(server.url), connecting: isConnecting(server.url) });
     const items = knownServers().map(describe);
-    const questions = toolQuestions.map((question) => ({ key: JSON.stringify(question), question }));
-    items.sort((one, other) => isInUse(other.row) - isInUse(one.row));
-    draw(grid, [...questions, ...items], (item) => (item.question ? questionCard(item) : serverCard(item)));
+    draw(grid, items.sort((one, other) => isInUse(other.row) - isInUse(one.row)), serverCard);
 }

@@ -15,7 +15,7 @@ const statesTracked = new Set();
 let byAddress = new Map();
 let areKnown = false;
 
-// The tools of which the person must say whether they only read.
+// The person has yet to say of these tools whether they only read.
 export let toolQuestions = [];
 
 // Whether the connections were told, so that a server without one is really not connected.
@@ -60,7 +60,7 @@ export function loadServers() {
     return answers.newest(asking, (answer) => {
         if (!answer) return announce("servers");
         areKnown = true;
-        toolQuestions = listOf(answer?.questions);
+        toolQuestions = listOf(answer?.questions).filter(({ reads }) => reads === null);
         const connections = listOf(answer?.connections).map(inLocalTime);
         connections.forEach(trackOnce);
         const rowOf = (connection) => ({ ...connectionRow(connection), connector: connection.id });

@@ -16,21 +16,6 @@ namespace tavro {
 
 namespace {
 
-// Installs the authorizer for the length of the body. It must be gone before COMMIT and ROLLBACK, which it would
-// refuse.
-class Guarded {
-  public:
-    Guarded(db::Connection& db, db::Connection::Authorizer authorizer) : db_(db) {
-        db_.set_authorizer(std::move(authorizer));
-    }
-    ~Guarded() { db_.clear_authorizer(); }
-    Guarded(const Guarded&) = delete;
-    Guarded& operator=(const Guarded&) = delete;
-
-  private:
-    db::Connection& db_;
-};
-
 // REPLACE deletes the rows that are in its way, without the right to delete and without a trace in the history.
 void refuse_replace(bool replaces) {
     if (replaces) throw Error("refused: REPLACE silently deletes existing rows. Use INSERT … ON CONFLICT … DO UPDATE.");
@@ -75,8 +60,8 @@ Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::fun
     const auto authorizer =
         write_authorizer(sight, writer.sql.has_value(), std::move(seals), closed_keys(db, writer), reasons);
     try {
-        Guarded guarded(db, authorizer);
-        return body(db);
+        // It would refuse COMMIT and ROLLBACK, which come after it.
+        return db::authorized(db, authorizer, [&] { return body(db); });
     } catch (const db::Error& error) {
         const auto text = sql_error_reword(db, error, reasons, {sight, writer.sql, authorizer});
         if (is_unfinished(error) || std::ranges::any_of(reasons, &Refusal::passes)) throw Unfinished(text);

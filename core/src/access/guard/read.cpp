@@ -150,25 +150,6 @@ Json run(db::Connection& db, const GuardedQuery& query, bool under_policy) {
         db, query.time, [&] { return compile_and_run(db, query, under_policy); }, query.cancel);
 }
 
-// While this exists, every view of a policy keeps the caller's conditions away from the rows that it hides.
-class ClosedBarriers {
-  public:
-    explicit ClosedBarriers(db::Connection& db) : db_(db) {
-        // SQLITE_PassBarrier, from third_party/patches.
-        leave_out(0x80000000);
-    }
-    ~ClosedBarriers() { leave_out(0); }
-    ClosedBarriers(const ClosedBarriers&) = delete;
-    ClosedBarriers& operator=(const ClosedBarriers&) = delete;
-
-  private:
-    void leave_out(unsigned optimizations) {
-        sqlite3_test_control(SQLITE_TESTCTRL_OPTIMIZATIONS, db_.handle(), optimizations);
-    }
-
-    db::Connection& db_;
-};
-
 // Even a plain comparison fails on a value that is too large, and it may have met that in a hidden row. Then the query
 // runs again without meeting any.
 Json run_under_policy(db::Connection& db, const GuardedQuery& query) {
@@ -177,7 +158,16 @@ Json run_under_policy(db::Connection& db, const GuardedQuery& query) {
     } catch (const db::Error& error) {
         if (error.primary_code() != SQLITE_TOOBIG) throw;
     }
-    const ClosedBarriers closed(db);
+    // Until its end, every view of a policy keeps the caller's conditions away from the rows that it hides.
+    struct ClosedBarriers {
+        sqlite3* const db;
+        ~ClosedBarriers() { leave_out(0); }
+        void leave_out(unsigned optimizations) const {
+            sqlite3_test_control(SQLITE_TESTCTRL_OPTIMIZATIONS, db, optimizations);
+        }
+    };
+    const ClosedBarriers closed{db.handle()};
+    closed.leave_out(0x80000000);  // SQLITE_PassBarrier, from third_party/patches
     return run(db, query, true);
 }
 
@@ -186,19 +176,17 @@ Json read_tables(const Caller& caller, db::Connection& db, const GuardedQuery& q
     const auto reader = with_hidden_views(db, caller.person);
     const auto allows = read_authorizer(reader, missing_source_objects(caller.store), reasons);
     std::vector<std::string> stored;
-    db.set_authorizer([&](const db::Connection::Action& action) {
+    const auto judge = [&](const db::Connection::Action& action) {
         if (is_stored_table(action.first) && !contains(stored, action.first)) stored.emplace_back(action.first);
         return allows(action);
-    });
+    };
     try {
-        Json answer = run(db, query, false);
-        db.clear_authorizer();
+        auto answer = db::authorized(db, judge, [&] { return run(db, query, false); });
         // A connector's code gets its answer as a text.
         if (answer.is_object())
             if (const auto behind = behind_their_tables(db, stored)) answer["behind"] = *behind;
         return answer;
     } catch (const db::Error& error) {
-        db.clear_authorizer();
         refuse(error, sql_error_reword(db, error, reasons, {Sight::without_policy(reader), query.sql, allows}));
     }
 }

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "db/limits.h"
 #include "db/sql.h"
 #include "guard/errors.h"
 #include "guard/read.h"
@@ -12,10 +11,6 @@
 namespace tavro {
 
 namespace {
-
-std::string rows_of(std::string_view source, std::int64_t most) {
-    return fmt::format("SELECT 1 FROM {} LIMIT {}", sql::ident(source), most + 1);
-}
 
 // Few numbers stand for counts that were not finished, so that the next one, which ends a little earlier or later,
 // gives the same.
@@ -26,8 +21,6 @@ RowCount more_than(std::int64_t counted) {
     while (counted > least * 10) least *= 10;
     return {least, true};
 }
-
-RowCount finished(std::int64_t counted, std::int64_t most) { return {std::min(counted, most), counted > most}; }
 
 std::string with_commas(std::int64_t number) {
     auto text = std::to_string(number);
@@ -54,24 +47,11 @@ RowCount count_rows(const Caller& caller, std::string_view source, const CountLi
         for (counted = 0; rows.step();) ++counted;
         return Json();
     };
+    const auto rows = fmt::format("SELECT 1 FROM {} LIMIT {}", sql::ident(source), limits.most + 1);
     try {
-        sql_guard_read(
-            caller,
-            {.sql = rows_of(source, limits.most), .parameters = Json::array(), .answer = count, .time = limits.time});
-        return finished(counted, limits.most);
+        sql_guard_read(caller, {.sql = rows, .parameters = Json::array(), .answer = count, .time = limits.time});
+        return {std::min(counted, limits.most), counted > limits.most};
     } catch (const Unfinished&) {
-        return more_than(counted);
-    }
-}
-
-RowCount count_rows(db::Connection& db, std::string_view table, const CountLimits& limits) {
-    std::int64_t counted = 0;
-    try {
-        db::within_limits(db, limits.time, [&] {
-            for (auto rows = db.prepare(rows_of(table, limits.most)); rows.step();) ++counted;
-        });
-        return finished(counted, limits.most);
-    } catch (const db::LimitError&) {
         return more_than(counted);
     }
 }

@@ -42,7 +42,5 @@ class ListCountingTime {
 
 // The rows that the caller sees. Throws for a name that they cannot read.
 RowCount count_rows(const Caller& caller, std::string_view source, const CountLimits& limits = {});
-// All rows of a table.
-RowCount count_rows(db::Connection& db, std::string_view table, const CountLimits& limits = {});
 
 }  // namespace tavro

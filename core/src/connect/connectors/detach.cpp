@@ -6,6 +6,7 @@
 #include <functional>
 #include <set>
 
+#include "catalog/visible.h"
 #include "connections/connection_changes.h"
 #include "connections/connections.h"
 #include "connections/secrets.h"
@@ -55,11 +56,12 @@ OwnTables own_tables(db::Connection& db, const Connector& connector) {
 Json table_list(Store& store, const OwnTables& tables) {
     Json list = Json::array();
     const ListCountingTime time;
+    const auto all_seeing = Caller::administrator(store);
     for (const auto& [stream, sealed] : tables) {
         const auto& table = stream.target_table;
-        auto db = store_reader(store);
-        const auto rows =
-            sql::table_exists(*db, table) ? count_rows(*db, table, {.time = time.of_next()}).told() : Json(0);
+        const auto rows = sql::table_exists(*store_reader(store), table)
+                              ? count_rows(all_seeing, table, {.time = time.of_next()}).told()
+                              : Json(0);
         list.push_back({{"table", table}, {"stream", stream.name}, {"rows", rows}, {"sealed", sealed}});
     }
     return list;
@@ -67,19 +69,16 @@ Json table_list(Store& store, const OwnTables& tables) {
 
 // The definitions that the person may be told of. They are found before a purge, after which their SQL no longer
 // compiles and cannot be judged.
-class KnownDefinitions {
-  public:
-    explicit KnownDefinitions(const Caller& caller) {
-        VisibleDefinitions visible(caller);
-        auto db = store_reader(caller.store);
-        for (auto& row : db->query("SELECT DISTINCT kind, object FROM _tavro_deps"))
-            if (visible.contains_definition({row.text(0), row.text(1)})) known_.emplace(row.text(0), row.text(1));
-    }
-    bool contains(const Definition& definition) const { return known_.contains({definition.kind, definition.name}); }
-
-  private:
-    std::set<std::pair<std::string, std::string>> known_;
-};
+using KnownDefinitions = std::set<Definition>;
+KnownDefinitions known_definitions(const Caller& caller) {
+    KnownDefinitions known;
+    VisibleDefinitions visible(caller);
+    auto db = store_reader(caller.store);
+    for (auto& row : db->query("SELECT DISTINCT kind, object FROM _tavro_deps"))
+        if (const Definition definition{row.text(0), row.text(1)}; visible.contains_definition(definition))
+            known.insert(definition);
+    return known;
+}
 
 Json dependent_lists(db::Connection& db, const KnownDefinitions& known, std::string_view connector,
                      const OwnTables& tables) {
@@ -100,8 +99,7 @@ Json dependent_lists(db::Connection& db, const KnownDefinitions& known, std::str
 }
 
 void purge_table(db::Connection& db, const StreamSpec& stream, const std::string& backup) {
-    Names columns;
-    for (const auto& column : sql::table_columns(db, stream.target_table)) columns.push_back(column.name);
+    const auto columns = names_of(sql::table_columns(db, stream.target_table));
     db.run("INSERT OR REPLACE INTO _tavro_purged(table_name,connector,stream,columns,backup) VALUES(?,?,?,?,?)",
            stream.target_table, stream.connector, stream.name, text_list_json(columns), backup);
     drop_table(db, stream.target_table);
@@ -253,7 +251,7 @@ Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRe
     const auto connector = load_connector(caller.store, request.connector);
     const auto sight = definition_sight(caller);
     require_connector_whole(sight, connector);
-    const KnownDefinitions known(caller);
+    const auto known = known_definitions(caller);
     auto answer = survey(caller.store, known, connector, request);
     if (request.remove && !purge && !answer["tables"].empty())
         throw Error(

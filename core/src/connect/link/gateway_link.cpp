@@ -1,7 +1,7 @@
 #include "link/gateway_link.h"
 
-#include <condition_variable>
-#include <optional>
+#include <future>
+#include <mutex>
 
 namespace tavro {
 
@@ -14,21 +14,17 @@ class GatewayLink::SignIn {
 
     // Only the first call counts.
     void leave_to_person(const std::string& address) {
-        const std::lock_guard lock(mutex_);
-        if (!address_) address_ = address;
-        told_.notify_all();
+        std::call_once(told_, [&] { telling_.set_value(address); });
     }
     // Empty when there is nothing, or when it is not known within that time.
     std::string left_to_person(std::chrono::milliseconds patience = {}) {
-        std::unique_lock lock(mutex_);
-        told_.wait_for(lock, patience, [&] { return address_.has_value(); });
-        return address_.value_or("");
+        return address_.wait_for(patience) == std::future_status::ready ? address_.get() : "";
     }
 
   private:
-    std::mutex mutex_;
-    std::condition_variable told_;
-    std::optional<std::string> address_;
+    std::once_flag told_;
+    std::promise<std::string> telling_;
+    const std::shared_future<std::string> address_ = telling_.get_future().share();
 };
 
 GatewayLink::GatewayLink(const Settings& settings, net::HttpClient& http, std::stop_token stop)

@@ -34,6 +34,7 @@ std::string close_frame(std::uint64_t sid) { return json_text({{"t", "stream_clo
 
 RelayServices::~RelayServices() {
     stop.raise();
+    openings.stop();
     pool.stop();
 }
 
@@ -65,7 +66,6 @@ void RelayConnection::receive(std::string_view text) {
 void RelayConnection::end() {
     ended_.raise();
     const std::lock_guard lock(mutex_);
-    openings_.clear();
     while (!streams_.empty()) remove_stream(streams_.begin()->first)->discarded = true;
 }
 
@@ -96,20 +96,8 @@ void RelayConnection::begin_stream(std::uint64_t sid, std::string_view path) {
     }
     if (const auto replaced = remove_stream(sid)) replaced->discarded = true;
     const auto stream = streams_[sid] = std::make_shared<Stream>(Stream{sid});
-    openings_.push_back(stream);
-    if (!opens_streams_) opens_streams_ = services_.pool.post([self = shared_from_this()] { self->open_streams(); });
-}
-
-void RelayConnection::open_streams() {
-    std::unique_lock lock(mutex_);
-    while (!openings_.empty()) {
-        const auto stream = std::move(openings_.front());
-        openings_.pop_front();
-        lock.unlock();
-        log_failure_of([&] { open_stream(stream); });
-        lock.lock();
-    }
-    opens_streams_ = false;
+    services_.openings.post(
+        [self = shared_from_this(), stream] { log_failure_of([&] { self->open_stream(stream); }); });
 }
 
 void RelayConnection::open_stream(const StreamPointer& stream) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -24,6 +23,8 @@ struct RelayServices {
     CancelFlag stop;
     // Not the server's pool, because these jobs wait for jobs of that one.
     BlockingPool pool;
+    // Streams open one after the other, because the hub keeps the companion that came last.
+    BlockingPool openings{1};
     net::WebSocketClient sockets{pool, stop.token()};
 };
 
@@ -63,7 +64,6 @@ class RelayConnection : public std::enable_shared_from_this<RelayConnection> {
     bool is_current(const StreamPointer& stream) const;
 
     void replay(const Json& frame);
-    void open_streams();
     void open_stream(const StreamPointer& stream);
     void pass_to_relay(const StreamPointer& stream, std::string text);
     void finish_stream(const StreamPointer& stream);
@@ -75,9 +75,6 @@ class RelayConnection : public std::enable_shared_from_this<RelayConnection> {
 
     std::mutex mutex_;
     std::size_t waiting_size_ = 0;  // of the requests that have no thread yet
-    // Streams open one after the other, because the hub keeps the companion that came last.
-    std::deque<StreamPointer> openings_;
-    bool opens_streams_ = false;
     std::map<std::uint64_t, StreamPointer> streams_;
 };
 

@@ -35,7 +35,7 @@ struct WriteContext {
 struct McpToolUse {
     std::optional<bool> reads;  // and changes nothing, so that it may be called at all; absent where a person tells
     bool repeats_safely;        // as the server declares: a second call does no more than the first
-    std::string fingerprint;
+    Json question;              // for that person, as McpState::ask takes it
 };
 
 // A context's session with its MCP server, and the tools as they were last listed.

@@ -19,7 +19,7 @@ namespace tavro {
 
 namespace {
 
-constexpr std::size_t kLongestText = 200'000, kLongestToolName = 60, kLongestReason = 300;
+constexpr std::size_t kLongestText = 200'000, kLongestToolName = 60, kLongestReason = 300, kLongestDescription = 400;
 
 // Only a connection with a secret of its own has one to check.
 std::string advice_after_refusal(const ConnectorSpec& spec) {
@@ -49,8 +49,11 @@ class SessionTurn {
     // The next operation then asks for a new token.
     void forget_token() { context_.providers.connectors.tokens.forget_refused(context_.net_key, token_); }
 
-    // The next operation then opens another session.
-    void forget_session() { slot_.session.reset(); }
+    // The next operation then opens another session, in which the server may have other tools.
+    void forget_session() {
+        slot_.session.reset();
+        slot_.tools.reset();
+    }
 
     Json list_tools() {
         Json tools = session().list_tools();
@@ -59,9 +62,8 @@ class SessionTurn {
         for (JsonView tool : tools) {
             const auto hints = tool["annotations"];
             const bool repeats_safely = hints.flag("readOnlyHint") || hints.flag("idempotentHint");
-            if (auto name = tool.maybe_text("name"))
-                known.emplace(std::move(*name),
-                              McpToolUse{mcp_tool_reads(tool), repeats_safely, mcp_tool_fingerprint(tool)});
+            if (const auto name = tool.maybe_text("name"))
+                known.emplace(*name, McpToolUse{mcp_tool_reads(tool), repeats_safely, question_about(tool)});
         }
         return tools;
     }
@@ -73,23 +75,29 @@ class SessionTurn {
             throw Error(fmt::format("the server has no tool '{}'{}: `connector_mcp_tools` lists them",
                                     first_chars(name, kLongestToolName),
                                     slot_.has_more_tools ? " among the first of its long list" : ""));
-        const auto& [reads, repeats_safely, fingerprint] = tool->second;
-        if (!(reads ? *reads : person_lets_call(tool->first, fingerprint))) throw Error(writing_tool_refusal(name));
+        const auto& [reads, repeats_safely, question] = tool->second;
+        if (!(reads ? *reads : person_lets_call(question))) throw Error(writing_tool_refusal(name));
         return session().call_tool(name, std::move(arguments), repeats_safely);
     }
 
   private:
+    Json question_about(JsonView tool) const {
+        return {{"tool", tool.text("name")},
+                {"server", or_null(context_.snapshot.spec().mcp_url)},
+                {"fingerprint", mcp_tool_fingerprint(tool)},
+                {"description", first_chars(context_.masked(tool.text("description")), kLongestDescription)}};
+    }
+
     // Asks them where they have not answered yet.
-    bool person_lets_call(const std::string& tool, const std::string& print) {
+    bool person_lets_call(const Json& question) {
         const auto& key = context_.net_key;
-        const auto answer = McpState(*store_reader(context_.store), key.connector, key.connection).answer(tool, print);
+        const auto answer = McpState(*store_reader(context_.store), key.connector, key.connection).answer_to(question);
         if (answer) return *answer;
-        update_mcp_state(context_.store, context_.snapshot,
-                         [&](McpState& state) { state.save_answer(tool, print, nullptr); });
+        update_mcp_state(context_.store, context_.snapshot, [&](McpState& state) { state.ask(question); });
         throw Error(
             fmt::format("the server does not say whether its tool '{}' only reads. Once it is connected, a "
                         "person does, in the Tavro window (Connectors) or the console (Company servers)",
-                        first_chars(tool, kLongestToolName)));
+                        first_chars(question.at("tool").text(), kLongestToolName)));
     }
 
     void use(std::string token) {

@@ -164,8 +164,7 @@ Json mcp_connector_refresh(Providers& providers, Store& store, const McpServerAc
 Json mcp_answer_question(const Caller& caller, JsonView answer) {
     require_connector_manager(caller, answer.text("connector"));
     with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
-        McpState state(db, answer.text("connector"), answer.text("connection"));
-        state.save_answer(answer.text("tool"), answer.text("fingerprint"), answer.flag("reads"));
+        McpState(db, answer.text("connector"), answer.text("connection")).settle(answer);
     });
     return {{"answered", true}};
 }

@@ -36,7 +36,7 @@ Json mcp_connector_refresh(Providers& providers, Store& store, const McpServerAc
 // A person who manages the workspace, and sees every stream whole, accepts the tools as they are now. Answers
 // {reviewed, difference, count}.
 Json mcp_drift_review(Providers& providers, const Caller& caller, const std::string& address, std::stop_token cancel);
-// The same people answer one of `mcp_open_questions`, which comes back with the member `reads`.
+// The same people answer one of `mcp_tool_questions`, which comes back with the answer in `reads`.
 Json mcp_answer_question(const Caller& caller, JsonView answer);
 
 }  // namespace tavro

@@ -23,9 +23,6 @@ constexpr std::string_view kRemainingNames[] = {"x-ratelimit-remaining", "rateli
                                                 "x-ratelimit-remaining-requests"};
 constexpr std::string_view kResetNames[] = {"x-ratelimit-reset", "ratelimit-reset", "x-rate-limit-reset"};
 
-constexpr std::string_view kTotalNames[] = {
-    "x-total-count", "x-total", "x-wp-total", "total-count", "x-pagination-total", "x-pagination-total-count"};
-
 // A larger reset is a Unix time.
 constexpr std::int64_t kLargestResetDelta = 1'000'000'000;
 constexpr std::int64_t kLongestBlockSeconds = 30;
@@ -96,8 +93,9 @@ RateLimitHeaders rate_limit_headers(const net::Headers& headers) {
             .retry_after_s = retry_after(headers)};
 }
 
-std::optional<std::int64_t> total_records(const net::Headers& headers) {
-    return announced_number(headers, kTotalNames);
+bool tells_of_limits(std::string_view header) {
+    const auto is_among = [&](const auto& names) { return std::ranges::count(names, ascii_lower(header)) > 0; };
+    return is_among(kLimitNames) || is_among(kRemainingNames) || is_among(kResetNames);
 }
 
 milliseconds net_backoff_ms(milliseconds first, int try_index, std::optional<std::uint64_t> retry_after_s) {

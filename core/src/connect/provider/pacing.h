@@ -27,8 +27,7 @@ struct RateLimitHeaders {
 
 RateLimitHeaders rate_limit_headers(const net::Headers& headers);
 
-// How many records the whole list has of which an answer gives a part.
-std::optional<std::int64_t> total_records(const net::Headers& headers);
+bool tells_of_limits(std::string_view header);
 
 // The counters of one connection since the server started, with the last values that its provider announced.
 struct HostNetStats {

@@ -74,6 +74,10 @@ ProviderResponse masked_response(ProviderCallContext& context, const net::Respon
     const auto header = [&](std::string_view name) {
         return context.masked(net::visible_header(response.headers, name).value_or(""));
     };
+    std::map<std::string, std::int64_t> numbers;
+    for (const auto& [name, value] : response.headers)
+        if (!tells_of_limits(name) && !ascii_iequals(name, "content-length"))
+            if (const auto number = parse_integer(context.masked(value))) numbers.emplace(ascii_lower(name), *number);
     auto content_type = header("content-type");
     auto text = shown_body(context, response.status, content_type, response.body);
     return {.status = response.status,
@@ -82,7 +86,7 @@ ProviderResponse masked_response(ProviderCallContext& context, const net::Respon
             .location = response.status / 100 == 3 ? header("location") : "",
             .text = std::move(text),
             .announced = rate_limit_headers(response.headers),
-            .total = total_records(response.headers)};
+            .numbers = std::move(numbers)};
 }
 
 // `what` names the request in the text of a failure.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -16,13 +17,14 @@ namespace tavro {
 
 struct ProviderResponse {
     int status = 0;
-    // These four are masked. A header with other bytes than visible ASCII counts as empty.
+    // The texts and numbers are masked. A header with other bytes than visible ASCII counts as empty.
     std::string content_type;
     std::string link;
     std::string location;  // of a redirect only
     std::string text;      // as valid UTF-8
     RateLimitHeaders announced;
-    std::optional<std::int64_t> total;  // of the records of a list, as a header tells
+    // The whole numbers among the other headers. One may tell how long the list is of which this is a part.
+    std::map<std::string, std::int64_t> numbers;
 };
 
 // Whether a service has not judged what it was sent: 408, 425, 429 and 5xx.

@@ -89,7 +89,10 @@ Json AuthClient::provider_token_request(std::string_view endpoint, const net::Fo
     });
     Json json = json_of(answer.text, "the provider's");
     if (answer.status < 400) return json;
-    throw GrantRefused(error_code(json, fields, client));
+    const GrantRefused refused(error_code(json, fields, client));
+    // A provider in trouble has not judged the grant.
+    if (answer.status >= 500 && refused.refusal == GrantRefusal::passing) throw Error(refused.what());
+    throw refused;
 } catch (const net::ClientError&) {
     throw NoTokenAnswer();
 }

@@ -10,6 +10,7 @@
 #include "connectors/definition_changes.h"
 #include "definitions/addresses.h"
 #include "definitions/placeholder_stream.h"
+#include "definitions/whole_sight.h"
 #include "remote_mcp/state.h"
 #include "store/registry.h"
 
@@ -190,6 +191,16 @@ void save_mcp_token(LiveConnectors& live, Store& store, std::string_view address
                           kDefaultConnection, {{"token", token}});
 }
 
+Json mcp_questions_for(const Caller& caller) {
+    Json questions = Json::array();
+    if (!caller.person.manages()) return questions;
+    auto db = store_reader(caller.store);
+    for (const auto& connector : all_connectors(*db))
+        if (sees_connector_whole(caller.sight(), connector))
+            for (auto& question : mcp_tool_questions(*db, connector.name)) questions.push_back(std::move(question));
+    return questions;
+}
+
 Json mcp_connectors_overview(const Caller& caller) {
     require_right(caller.person, "read");
     auto db = store_reader(caller.store);
@@ -200,7 +211,7 @@ Json mcp_connectors_overview(const Caller& caller) {
     });
     Json entries = Json::array();
     for (const auto& connector : listed) entries.push_back(overview_entry(*db, connector));
-    return {{"connections", std::move(entries)}, {"questions", mcp_open_questions(*db)}};
+    return {{"connections", std::move(entries)}, {"questions", mcp_questions_for(caller)}};
 }
 
 }  // namespace tavro

@@ -46,8 +46,11 @@ std::string keep_mcp_server(LiveConnectors& live, Store& store, const std::strin
 // Whether a person has connected the server in this workspace, and not disconnected it since.
 bool is_mcp_server_in_use(Store& store, std::string_view address);
 
-// {connections: [{id, url, name, state, last_read_at, last_ok_at, sentence}]} of the connectors made in these two ways.
-// Needs `read`.
+// The `mcp_tool_questions` that the caller may answer.
+Json mcp_questions_for(const Caller& caller);
+
+// {connections: [{id, url, name, state, last_read_at, last_ok_at, sentence}], questions} of the connectors made in
+// these two ways. The questions are those of all connectors. Needs `read`.
 Json mcp_connectors_overview(const Caller& caller);
 
 }  // namespace tavro

@@ -19,7 +19,7 @@ namespace {
 // The values stand among the states of streams, under names that no stream can have.
 constexpr const char *kRecordKey = "__mcp_conn", *kSnapshotKey = "__mcp_tools", *kDriftKey = "__mcp_drift",
                      *kKeptKey = "__mcp_kept", *kReadingKey = "__mcp_reading", *kScopesKey = "__mcp_scopes",
-                     *kAnswerKey = "__mcp_reads ";  // and the name of a tool
+                     *kQuestionKey = "__mcp_reads ";  // and the name of a tool
 
 constexpr std::int64_t kMostCountedFailures = 1'000'000'000;
 constexpr std::size_t kFingerprintDigits = 12;
@@ -81,6 +81,14 @@ ToolSnapshot mcp_tool_snapshot(const Json& tools) {
     for (JsonView tool : tools)
         if (const auto name = tool.maybe_text("name")) snapshot[*name] = mcp_tool_fingerprint(tool);
     return snapshot;
+}
+
+std::string key_of(JsonView question) { return kQuestionKey + question.text("tool"); }
+
+// What an earlier release let a stored stream call has no fingerprint: nobody is asked about it when it changes.
+bool is_same_question(const Json& asked, const Json& question) {
+    return asked.is_object() && member(asked, "server") == member(question, "server") &&
+           (!asked.contains("fingerprint") || asked.at("fingerprint") == member(question, "fingerprint"));
 }
 
 bool is_snapshot(const Json& stored) { return stored.is_object() && std::ranges::all_of(stored, &Json::is_string); }
@@ -172,13 +180,23 @@ std::optional<bool> McpState::tool_reads(std::string_view tool) const {
     return JsonView(reading).maybe_flag(tool);
 }
 
-std::optional<bool> McpState::answer(const std::string& tool, const std::string& fingerprint) const {
-    const Json answers = read(kAnswerKey + tool);
-    return JsonView(answers).maybe_flag(fingerprint);
+std::optional<bool> McpState::answer_to(const Json& question) const {
+    const Json asked = read(key_of(question));
+    return is_same_question(asked, question) ? JsonView(asked).maybe_flag("reads") : std::nullopt;
 }
 
-void McpState::save_answer(const std::string& tool, const std::string& fingerprint, const Json& reads) {
-    save(kAnswerKey + tool, {{fingerprint, reads}});
+void McpState::ask(Json question) {
+    question["reads"] = nullptr;
+    save(key_of(question), question);
+}
+
+void McpState::settle(JsonView answered) {
+    Json asked = read(key_of(answered));
+    const auto reads = answered.maybe_flag("reads");
+    if (!reads || !is_same_question(asked, answered.json()))
+        throw Error("the question about this tool has changed: load the page again");
+    asked["reads"] = *reads;
+    save(key_of(answered), asked);
 }
 
 std::optional<std::string> McpState::missing_scopes() const {
@@ -274,12 +292,15 @@ Json mcp_troubled_servers(db::Connection& db) {
     return servers;
 }
 
-Json mcp_open_questions(db::Connection& db) {
-    constexpr const char* kOpen = R"sql(
-SELECT connector, connection, substr(stream, 1+length(?1)) AS tool, key AS fingerprint
-FROM _tavro_connector_state s, json_each(s.value) WHERE substr(stream, 1, length(?1))=?1 AND type='null')sql";
+Json mcp_tool_questions(db::Connection& db, std::string_view connector) {
+    constexpr const char* kQuestions = R"sql(
+SELECT connection, value FROM _tavro_connector_state WHERE connector=? AND substr(stream, 1, length(?2))=?2
+ORDER BY value ->> '$.reads' IS NOT NULL, stream, connection LIMIT ?)sql";
     Json questions = Json::array();
-    for (auto& row : db.query(kOpen, kAnswerKey)) questions.push_back(row.named_columns());
+    for (auto& row : db.query(kQuestions, connector, kQuestionKey, kMostListedNames)) {
+        questions.push_back({{"connector", connector}, {"connection", row.json(0)}});
+        questions.back().update(parse_json(row.view(1)).value_or(nullptr));
+    }
     return questions;
 }
 

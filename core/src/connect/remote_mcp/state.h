@@ -48,10 +48,12 @@ class McpState {
     // False for a tool of the snapshot that may change something at the server; absent for one that nobody looked at.
     std::optional<bool> tool_reads(std::string_view tool) const;
 
-    // What a person says of a tool that leaves open whether it only reads. It holds for this fingerprint alone. Null
-    // asks for it (`mcp_open_questions`).
-    std::optional<bool> answer(const std::string& tool, const std::string& fingerprint) const;
-    void save_answer(const std::string& tool, const std::string& fingerprint, const Json& reads);
+    // Where a server leaves open whether a tool only reads, a person is asked: {tool, server, fingerprint,
+    // description}. The answer holds as long as this server describes the tool so.
+    std::optional<bool> answer_to(const Json& question) const;
+    void ask(Json question);
+    // Takes the question with the answer in `reads`, and refuses one that was not asked, or has changed since.
+    void settle(JsonView answered);
 
     // The scopes that the sign-ins lacked so far, by the server's own word and with a blank between them. Empty when it
     // named none; absent when nothing was missing.
@@ -88,7 +90,8 @@ std::optional<std::string> mcp_state_sentence(std::string_view label, JsonView r
 // servers that need a person, as [{connector, state, sentence}].
 Json mcp_pending_drifts(db::Connection& db);
 Json mcp_troubled_servers(db::Connection& db);
-// The tools that a stream called and that wait for a person's answer: [{connector, connection, tool, fingerprint}].
-Json mcp_open_questions(db::Connection& db);
+// The questions about a connector's tools, with `connector`, `connection` and the answer `reads`, which is null for
+// the open ones. These come first.
+Json mcp_tool_questions(db::Connection& db, std::string_view connector);
 
 }  // namespace tavro

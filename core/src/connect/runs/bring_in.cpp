@@ -262,7 +262,7 @@ Brought run_twice(const RunServices& services, Store& store, const StreamSpec& s
     notes.insert(notes.end(), source.notes.begin(), source.notes.end());
     if (!notes.empty()) answer["note"] = join(notes, ". ");
     const bool was_read = real.status == RunStatus::ok || real.status == RunStatus::partial;
-    return {std::move(answer), was_read, real.same_key > 0 || real.tally.key_missing > 0};
+    return {std::move(answer), was_read, real.found.same_key > 0 || real.tally.key_missing > 0};
 }
 
 }  // namespace

@@ -1,20 +1,34 @@
 #include "runs/deletions.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
+#include <span>
 
 #include "base/text.h"
+#include "base/time.h"
 #include "db/sql.h"
 
 namespace tavro {
 
 namespace {
 
-constexpr std::string_view kNoWords[] = {"", "0", "no", "n", "false", "f", "off", "null", "none"};
-constexpr std::string_view kYesWords[] = {"1", "yes", "y", "true", "t", "on"};
-// Databases and programming languages store these days where there is no time, or none yet.
-constexpr std::string_view kNoDays[] = {"0000-00-00", "0001-01-01", "1970-01-01", "9999-12-31"};
+using namespace std::chrono;
+
+constexpr std::string_view kYesWords[] = {"1", "yes", "true"}, kNoWords[] = {"", "0", "no", "null", "false"};
+
+// Its first letter stands for a word too.
+bool is_one_of(std::string_view text, std::span<const std::string_view> words) {
+    return std::ranges::any_of(
+        words, [&](std::string_view word) { return text == word || (text.size() == 1 && word.starts_with(text)); });
+}
+
+// Databases and programming languages store zeros, the first day of the year 1 or of 1970, or one that is far ahead,
+// where there is no time.
+bool is_past_day(std::string_view day) {
+    return day > "1970-01-01" && day <= date_text(floor<days>(Clock::now()) + days(1));
+}
 
 }  // namespace
 
@@ -23,14 +37,13 @@ Json deletion_time(const Json& mark, const std::string& now) {
     if (mark.is_boolean()) return mark.get<bool>() ? Json(now) : Json();
     if (mark.is_number()) return mark == 0 ? Json() : Json(now);
     if (!mark.is_string()) return json_text(mark);
-    const auto text = lower(mark.text());
-    const auto word = trim(text);
-    if (std::ranges::count(kNoWords, word) > 0 || std::ranges::count(kNoDays, word.substr(0, 10)) > 0) return nullptr;
-    return std::ranges::count(kYesWords, word) > 0 ? Json(now) : mark;
-}
-
-bool is_full_read(bool began_anew, const sandbox::Outcome& script) {
-    return began_anew && !script.state && !script.more_records;
+    static const RE2 form(R"((\d{4}-\d\d-\d\d).*)");
+    const auto lower_case = lower(mark.text());
+    const auto text = trim(lower_case);
+    if (is_one_of(text, kYesWords)) return now;
+    std::string day;
+    const bool is_none = is_one_of(text, kNoWords) || (RE2::FullMatch(text, form, &day) && !is_past_day(day));
+    return is_none ? Json() : mark;
 }
 
 std::string missing_rows(const StreamRun& run) {

@@ -6,7 +6,6 @@
 
 #include "base/json.h"
 #include "outbox/arrivals.h"
-#include "sandbox/run.h"
 #include "store/store.h"
 
 // When a record counts as deleted. From then on its row has `_deleted_at`, and the table's view `_active` leaves it
@@ -14,12 +13,9 @@
 namespace tavro {
 
 // What the provider's mark says, which is a flag or a time of its own: null while the record is there, else the time of
-// its deletion. A flag tells no time, so that is `now`.
+// its deletion. A flag tells no time, so that is `now`. A text that is neither, such as "none", leaves the record
+// there.
 Json deletion_time(const Json& mark, const std::string& now);
-
-// Whether a run has read all that the provider has. A script that began with a cursor or a state may have asked only
-// for what changed since.
-bool is_full_read(bool began_anew, const sandbox::Outcome& script);
 
 // The SQL condition for the rows of its source that a run did not bring, for a statement on the run's table. It takes
 // the run's connection and id. A row of which the provider gave another version meanwhile is there, whether or not the

@@ -33,12 +33,12 @@ void KeptValues::leave_out(const std::vector<const MappedColumn*>& unseen, std::
 }
 
 void KeptValues::look(const std::vector<const MappedColumn*>& unseen) {
-    const auto& [fields, absent, refused] = before_.records;
+    const auto& fields = before_.records.fields;
     columns_.clear();
     for (const auto* column : unseen) {
         const bool is_written = run_.shape.write && contains(writable_columns(run_.shape), column->name);
         const bool was_given = fields ? fields->contains(column->path) : !is_written;
-        const bool was_absent = contains(absent, column->name);
+        const bool was_absent = contains(before_.records.absent_fields, column->name);
         if (was_given || is_written)
             columns_.push_back({.name = column->name,
                                 .was_given = was_given,

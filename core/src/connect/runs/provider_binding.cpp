@@ -55,13 +55,13 @@ sandbox::HttpAnswer answer_to(ProviderCallContext& context, const sandbox::HttpR
     const bool is_mcp = is_mcp_connector(context.snapshot.spec());
     if (is_mcp && request.method == "MCP") {
         auto answer = connector_mcp_call(context, request.path, request_part("body", request.body));
-        if (reading) reading->answered(request, json_text(answer.structured), std::nullopt);
+        if (reading) reading->answered(request, json_text(answer.structured));
         return script_answer(std::move(answer));
     }
     if (is_mcp && request.method == "MCPLIST")
         return {json_text({{"status", 200}, {"tools", connector_mcp_list(context)}})};
     auto answer = provider_call(context, request.method, request.path, query, request.body);
-    if (reading) reading->answered(request, answer.text, answer.total);
+    if (reading) reading->answered(request, answer.text, answer.numbers);
     return script_answer(std::move(answer));
 } catch (const SessionRefused& refusal) {
     throw sandbox::AnsweredFailure(refusal.what(), refusal.status);

@@ -70,6 +70,7 @@ KnownRecords RecordLoader::known_records() {
     finish();
     auto known = target_.before.records;
     known.refused = tally_.refused;
+    if (target_.before.begins_anew()) known.totals = target_.reading.totals(std::move(known.totals));
     if (kept_values_) known.absent_fields = kept_values_->absent_fields();
     if (!known.fields && target_.before.begins_anew()) known.fields.emplace();
     for (std::size_t i = 0; known.fields && i < target_.mapping.columns.size(); ++i) {
@@ -112,7 +113,6 @@ void RecordLoader::count_records(const RowsResult& mapped) {
     tally_.key_missing += mapped.key_missing;
     if (mapped.key_missing > 0)
         reject(mapped.key_missing, {{"reason", "key missing from the record"}, {"count", mapped.key_missing}});
-    if (mapped.cursor_max) keep_greater_cursor(tally_.watermark_candidate, *mapped.cursor_max);
 }
 
 void RecordLoader::note_unmapped(const std::set<std::string>& fields) {

@@ -33,7 +33,6 @@ struct RunTally {
     Json rejects_sample = Json::array();
     std::map<std::string, std::string> refused = {};  // as in KnownRecords
     std::size_t to_read_again = 0;  // written back meanwhile, so that the next run must bring these records again
-    std::optional<Json> watermark_candidate;
     std::vector<std::size_t> mapping_misses;               // for each mapped column
     std::vector<bool> left_out;                            // as in RowsResult
     std::map<std::string, RoundedNumbers> rounded;         // by the column

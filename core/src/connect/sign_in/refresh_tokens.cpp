@@ -52,21 +52,16 @@ void RefreshTokens::store_later(Store& store, const ConnectionSnapshot& connecti
 bool RefreshTokens::store_waiting(Store& store, const ConnectionSnapshot& connection) {
     const auto key = connection_key(store, connection);
     const std::lock_guard lock(mutex_);
-    const auto found = waiting_.find(key);
-    if (found == waiting_.end()) return true;
-    const auto [stored, given] = found->second;
+    auto taken = waiting_.extract(key);
+    if (!taken) return true;
     try {
-        save_replaced_refresh_token(store, connection, stored, given);
+        save_replaced_refresh_token(store, connection, taken.mapped().stored, taken.mapped().given);
+        return true;
     } catch (const db::Error& error) {
-        if (error.may_pass()) return false;
-        waiting_.erase(found);
-        throw;
-    } catch (...) {
-        waiting_.erase(found);
-        throw;
+        if (!error.may_pass()) throw;
+        waiting_.insert(std::move(taken));
+        return false;
     }
-    waiting_.erase(found);
-    return true;
 }
 
 }  // namespace tavro

@@ -101,13 +101,6 @@ Json handlers_of(const StreamSpec& stream) {
             {"idempotency", *write.idempotency.json}};
 }
 
-Json people_with_push(db::Connection& db) {
-    Json people = Json::array();
-    for (auto& row : db.query(R"sql(SELECT email FROM _tavro_people WHERE instr(rights, '"push"') ORDER BY email)sql"))
-        people.push_back(row.text(0));
-    return people;
-}
-
 // The content's values leave out what is null, so the changes tell which columns a person has emptied.
 Json written_values(const OutboxPayload::Content& content) {
     Json values = content.values;
@@ -200,7 +193,8 @@ Json writeback_overview(const Caller& caller) {
     const VisibleStreams visible(caller);
     auto db = store_reader(caller.store);
     const db::Transaction one_moment(*db);
-    const auto people = people_with_push(*db);
+    const Json people =
+        db->texts(R"sql(SELECT email FROM _tavro_people WHERE instr(rights, '"push"') ORDER BY email)sql");
     Json streams = Json::array();
     for (const auto& binding : read_bindings(*db, std::nullopt)) {
         if (!visible.shows(binding.connector, binding.stream)) continue;

@@ -17,12 +17,6 @@ namespace tavro {
 
 namespace {
 
-std::vector<std::string> column_names(const TableDefinition& table) {
-    std::vector<std::string> names;
-    for (const auto& column : table.columns) names.push_back(column.name);
-    return names;
-}
-
 void check_definition(TableDefinition& table) {
     sql::check_object_name(table.name, "table");
     for (auto& column : table.columns) {
@@ -33,7 +27,7 @@ void check_definition(TableDefinition& table) {
                                     column.type, column.name));
         }
     }
-    const auto names = column_names(table);
+    const auto names = names_of(table.columns);
     if (std::set(names.begin(), names.end()).size() != names.size()) throw Error("duplicate column names");
     if (!std::ranges::all_of(table.primary_key, [&](const auto& key) { return contains(names, key); }))
         throw Error("primary_key must name columns of the table");
@@ -59,7 +53,7 @@ std::string create_statement(const TableDefinition& table) {
 }
 
 Json create_table(db::Connection& db, const TableDefinition& table) {
-    const auto names = column_names(table);
+    const auto names = names_of(table.columns);
     if (names.empty()) {
         throw Error(R"(a table has at least one column: `table_define(name, columns=[{name: "id", type: "text"}, )"
                     R"({name: "amount", type: "real"}], primary_key=["id"])`)");

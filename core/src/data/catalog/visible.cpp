@@ -137,10 +137,4 @@ void refuse_taken_name(std::string_view name) {
     throw Error(fmt::format("'{}' exists and is not in your rights: choose another name", name));
 }
 
-std::vector<std::string> names_of(const std::vector<VisibleField>& fields) {
-    std::vector<std::string> names;
-    for (const auto& field : fields) names.push_back(field.name);
-    return names;
-}
-
 }  // namespace tavro

@@ -51,6 +51,12 @@ void refuse_keyed_column(const Sight& sight, const std::string& table, const std
 void require_row_key(db::Connection& db, const Sight& sight, const std::string& table,
                      const std::vector<std::string>& columns);
 
-std::vector<std::string> names_of(const std::vector<VisibleField>& fields);
+// The names of fields, and of whatever else has one.
+template <typename Named>
+std::vector<std::string> names_of(const std::vector<Named>& list) {
+    std::vector<std::string> names;
+    for (const auto& named : list) names.push_back(named.name);
+    return names;
+}
 
 }  // namespace tavro

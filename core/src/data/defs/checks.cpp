@@ -57,12 +57,6 @@ std::vector<Check> visible_checks(const Caller& caller) {
     return checks;
 }
 
-std::vector<std::string> names_of(const std::vector<Check>& checks) {
-    std::vector<std::string> names;
-    for (const auto& check : checks) names.push_back(check.name);
-    return names;
-}
-
 std::string unknown_check(std::string_view name, const std::vector<std::string>& known) {
     return fmt::format("check '{}' unknown. Checks: {}.", name, known.empty() ? "none yet" : join(known, ", "));
 }

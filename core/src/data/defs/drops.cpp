@@ -57,18 +57,12 @@ void refuse_hidden_rows(const Sight& sight, const std::string& table) {
                         table));
 }
 
-bool is_same_value(db::Statement& a, db::Statement& b, int column) {
-    if (a.type(column) != b.type(column)) return false;
-    if (a.type(column) == SQLITE_FLOAT) return a.real(column) == b.real(column);
-    return a.view(column) == b.view(column);
-}
-
 bool is_same_answer(db::Statement a, db::Statement b) {
     if (a.columns() != b.columns()) return false;
     while (a.step()) {
         if (!b.step()) return false;
         for (int i = 0; i < a.columns(); ++i)
-            if (!is_same_value(a, b, i)) return false;
+            if (a.value(i) != b.value(i)) return false;
     }
     return !b.step();
 }

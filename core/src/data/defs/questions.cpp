@@ -53,8 +53,7 @@ std::vector<QuestionDef> visible_questions(db::Connection& db, VisibleDefinition
 }
 
 [[noreturn]] void refuse_unknown(db::Connection& db, VisibleDefinitions& visible, const std::string& name) {
-    std::vector<std::string> names;
-    for (const auto& question : visible_questions(db, visible)) names.push_back(question.name);
+    const auto names = names_of(visible_questions(db, visible));
     throw Error(
         fmt::format("question '{}' unknown. Questions: {}.", name, names.empty() ? "none yet" : join(names, ", ")));
 }

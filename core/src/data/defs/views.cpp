@@ -58,12 +58,10 @@ void require_readable(db::Connection& db, const Person& person, const std::strin
     Refusals reasons;
     // A column that the person reads as NULL is refused too, because the view would be computed from its stored values.
     const auto allows = read_authorizer(with_hidden_views(db, person), {}, reasons);
-    db.set_authorizer([allows](const auto& action) { return allows(action) == SQLITE_OK ? SQLITE_OK : SQLITE_DENY; });
+    const auto judge = [&](const auto& action) { return allows(action) == SQLITE_OK ? SQLITE_OK : SQLITE_DENY; };
     try {
-        db::within_limits(db, db::kQueryTime, [&] { db.prepare(select); });
-        db.clear_authorizer();
+        db::authorized(db, judge, [&] { db::within_limits(db, db::kQueryTime, [&] { db.prepare(select); }); });
     } catch (const db::Error& error) {
-        db.clear_authorizer();
         throw Error(fmt::format("persisted view refused: {}", is_refused(error) ? kHiddenInView : error.message()));
     }
 }
@@ -246,11 +244,12 @@ struct PersistedView {
     std::vector<std::string> optional_sources;
 };
 
-PersistedView visible_persisted_view(Store& store, VisibleDefinitions& visible, const std::string& name) {
+// `visible` is null for whoever sees everything.
+PersistedView persisted_view(Store& store, VisibleDefinitions* visible, const std::string& name) {
     auto db = store_reader(store);
     if (const auto select = db->find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name)) {
         PersistedView view{*select, optional_sources(*db, name)};
-        if (visible.contains(without_purged_sources(*db, view.select, view.optional_sources))) return view;
+        if (!visible || visible->contains(without_purged_sources(*db, view.select, view.optional_sources))) return view;
     }
     throw Error(fmt::format("'{}' is not a persisted view (define it with materialize=true)", name));
 }
@@ -261,12 +260,7 @@ Computed shown_rows(db::Connection& db, const std::string& name) {
 }
 
 Computed refresh_as(const Caller& caller, const std::string& name, std::chrono::seconds limit) {
-    const auto [select, optional] = [&] {
-        auto db = store_reader(caller.store);
-        const auto stored = db->find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
-        if (!stored) throw Error(fmt::format("'{}' is not a persisted view", name));
-        return std::pair(*stored, optional_sources(*db, name));
-    }();
+    const auto [select, optional] = persisted_view(caller.store, nullptr, name);
     return write_with_rows_ahead(caller, select, optional, limit, [&](db::Connection& writer, RowsAhead& ahead) {
         const auto stored = writer.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
         if (!stored) throw Error(fmt::format("'{}' is no persisted view any more: it was changed meanwhile", name));
@@ -342,7 +336,7 @@ Json view_refresh(const Caller& caller, const std::string& name) {
     VisibleDefinitions visible(caller);
     if (visible.bound_by_policy())
         throw Error("refresh refused: a persisted view is computed from all rows, and an access policy applies to you");
-    const auto [select, optional] = visible_persisted_view(caller.store, visible, name);
+    const auto [select, optional] = persisted_view(caller.store, &visible, name);
     refusing_as("refresh refused", [&] { try_as(caller, select, optional); });
     const auto computed = refresh_as(caller, name, kComputeLimit);
     record_audit(caller.store, caller.person.email, "view_refresh", "ok", name);

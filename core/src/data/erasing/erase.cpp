@@ -12,6 +12,7 @@
 #include "defs/views.h"
 #include "erasing/person_texts.h"
 #include "erasing/places.h"
+#include "imports/files.h"
 #include "store/backups.h"
 #include "store/compaction.h"
 #include "store/dependencies.h"
@@ -223,11 +224,12 @@ class Search {
     Search(db::Connection& db, PersonTexts texts) : db_(db), texts_(std::move(texts)) {}
 
     Names places() {
-        Names places = entries_of("sqlite_schema");
+        Names places = entries_of(*subject_of("sqlite_schema"));
         for (const auto& table : all_tables(db_)) {
             // Persisted views hold nothing that their tables do not, and the vectors nothing that anybody can read.
             if (table.starts_with(kOfSqlite) || is_stored_table(table) || table == "_tavro_vectors") continue;
-            for (auto& place : is_catalogue(table) ? entries_of(table) : rows_of(table)) places.push_back(place);
+            const auto* subject = subject_of(table);
+            for (auto& place : subject ? entries_of(*subject) : rows_of(table)) places.push_back(place);
         }
         return places;
     }
@@ -253,17 +255,13 @@ class Search {
         }
     }
 
-    Names entries_of(const std::string& table) {
-        const auto* subject = subject_of(table);
-        auto name = std::string(subject ? subject->name : "");
-        if (name.empty()) {
-            const auto key = sql::primary_key(sql::table_columns(db_, table));
-            name = key.empty() ? "_rowid_" : join(key, " || '.' || ");
-        }
-        const auto word = subject ? std::string(subject->word) : fmt::format("an entry of {},", table);
+    Names entries_of(const Subject& subject) {
+        const std::string table(subject.table);
+        auto name = std::string(subject.name);
+        if (name.empty()) name = join(history_key_columns(db_, table), " || '.' || ");
         std::set<std::string> entries;
         search(table, name, [&](const std::string& entry, const Names& columns) {
-            entries.insert(fmt::format("{} {} ({})", word, entry, join(columns, ", ")));
+            entries.insert(fmt::format("{} {} ({})", subject.word, entry, join(columns, ", ")));
         });
         return {entries.begin(), entries.end()};
     }
@@ -319,7 +317,11 @@ ErasureReport erase_person(Store& store, const Erasure& erasure) {
         }
     };
     take_last_step("whatever could not be read", [&] {
-        report.left = Search(*store_reader(store), PersonTexts(texts, /*in_longer_addresses=*/true)).places();
+        // An address stands in the name of a file without its "@".
+        auto in_names = texts;
+        for (const auto& text : texts)
+            if (auto name = stored_file_name(text); name != text) in_names.push_back(std::move(name));
+        report.left = Search(*store_reader(store), PersonTexts(in_names, /*in_longer_addresses=*/true)).places();
     });
     for (const auto& view : emptied_views)
         take_last_step("the view " + view + " is empty until `view_refresh`",

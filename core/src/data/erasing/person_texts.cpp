@@ -195,9 +195,9 @@ PersonTexts::PersonTexts(std::span<const std::string> texts, bool in_longer_addr
         const auto says_something = replace_symbols(letters, "");
         if (!valid_utf8(given) || char_count(says_something) < kLeastLetters)
             throw Error(fmt::format("'{}' names nobody: give two letters or digits at least", clean_utf8(given)));
-        const bool is_address = letters.find(' ') == letters.npos && letters.find_first_of("@.") != letters.npos;
-        const bool may_go_on = !is_address || in_longer_addresses;
-        texts_.push_back({std::move(letters), is_address, may_go_on, bytes_in_other_encodings(trim(given))});
+        const bool is_address =
+            !in_longer_addresses && letters.find(' ') == letters.npos && letters.find_first_of("@.") != letters.npos;
+        texts_.push_back({std::move(letters), is_address, bytes_in_other_encodings(trim(given))});
     }
 }
 
@@ -212,7 +212,7 @@ bool PersonTexts::begins_whole(const Text& text, std::string_view value, std::si
 bool PersonTexts::ends_whole(const Text& text, std::string_view value, std::size_t end) {
     if (!joins_words(char_before(text.letters, text.letters.size()))) return true;
     if (joins_words(char_at(value, end))) return false;
-    return text.may_go_on || char_at(value, end) != '.' || !joins_words(char_at(value, end + 1));
+    return !text.is_address || char_at(value, end) != '.' || !joins_words(char_at(value, end + 1));
 }
 
 bool PersonTexts::is_in(const Text& text, std::string_view value) {

@@ -16,7 +16,8 @@ namespace tavro {
 class PersonTexts {
   public:
     // Refuses a text that says nothing, and so would be found everywhere. "ana@example.com.br" is somebody else's
-    // address, and "ana@example.com.csv" a file with hers: both hold "ana@example.com" only `in_longer_addresses`.
+    // address, and "export-ana@example.com.csv" a file with hers: both hold "ana@example.com" only
+    // `in_longer_addresses`.
     explicit PersonTexts(std::span<const std::string> texts, bool in_longer_addresses = false);
 
     // Whether the value holds one of them, in whatever capitals and under the escapes of JSON and of web addresses.
@@ -31,7 +32,6 @@ class PersonTexts {
     struct Text {
         std::string letters;
         bool is_address;  // or another name without blanks, in which dots and hyphens join what they stand between
-        bool may_go_on;   // with a dot and another word
         // Finds what may be the text in another encoding than UTF-8, since to read a file in each of those takes long.
         std::shared_ptr<const re2::RE2> bytes;
     };

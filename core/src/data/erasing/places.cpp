@@ -22,7 +22,8 @@ constexpr RecordTable kRecordTables[] = {
     {"_tavro_tasks", "resolved_at IS NOT NULL"},
     // Without them, the next run of the stream reads everything again.
     {"_tavro_watermarks"},
-    {"_tavro_connector_state", "substr(stream,1,2)<>'__'"},
+    // The next run asks a person again what a remote tool does (remote_mcp/state.cpp).
+    {"_tavro_connector_state", "substr(stream,1,2)<>'__' OR substr(stream,1,12)='__mcp_reads '"},
     {"_tavro_stream_reads"},
     // A team's policy limits what its members see. Whoever has not come yet gets rights when they do.
     {"_tavro_team_members", "email IN (SELECT email FROM _tavro_people WHERE removed_at IS NOT NULL)"},
@@ -84,7 +85,7 @@ constexpr Subject kSubjects[] = {
     {"_tavro_people", "the rights of"},
     {"_tavro_team_members", "the team"},
     {"_tavro_teams", "the team"},
-    {"_tavro_files", "the file"},
+    {"_tavro_files", "the file", "id || ' (' || name || ')'"},
     {"_tavro_file_blobs", "the file",
      "id || ' (' || (SELECT name FROM _tavro_files f WHERE f.id=_tavro_file_blobs.id) || ')'"},
 };

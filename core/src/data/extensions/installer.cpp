@@ -9,8 +9,8 @@
 #include "base/cancel.h"
 #include "extensions/download.h"
 #include "meaning/definitions.h"
+#include "meaning/model.h"
 #include "net/public_address.h"
-#include "store/extension_states.h"
 
 namespace tavro {
 
@@ -35,18 +35,38 @@ void check_files(const ExtensionEntry& entry, net::LocalAddresses local, const s
     }
 }
 
+// As the default workspace records it, which has no row for what is not installed.
+struct State {
+    std::string state = "not_installed";
+    std::optional<std::string> error = {};
+};
+
 // The person may have deleted the files, brought the workspace to another machine without them, or made another
 // workspace the default one.
-ExtensionState true_state(Store& store, const ExtensionEntry& entry) {
-    auto stored = extension_state(store, entry.id);
-    if (stored.state == kDownloading) return stored;
-    if (has_extension_files(extensions_folder(store), entry)) return {.state = std::string(kInstalled)};
-    if (stored.state != kInstalled) return stored;
-    return {.state = std::string(kInstallFailed), .error = "Its files are missing. Install again."};
+State true_state(Store& store, const ExtensionEntry& entry) {
+    State stored;
+    try {
+        auto db = store_reader(store);
+        for (auto& row : db->query("SELECT state, error FROM _tavro_extensions WHERE id=?", entry.id))
+            stored = {.state = row.text(0), .error = row.maybe_text(1)};
+    } catch (const Error& error) {
+        spdlog::warn("the state of the extension {} cannot be read: {}", entry.id, error.what());
+    }
+    if (stored.state == "downloading") return stored;
+    if (has_extension_files(extensions_folder(store), entry)) return {.state = "installed"};
+    if (stored.state != "installed") return stored;
+    return {.state = "failed", .error = "Its files are missing. Install again."};
 }
 
-ExtensionRecord record_of(const ExtensionEntry& entry, std::string_view state) {
-    return {.id = entry.id, .state = state, .version = entry.version, .bytes_total = entry.bytes_total()};
+void save_state(db::Connection& writer, const ExtensionEntry& entry, const State& state) {
+    writer.run(
+        "INSERT OR REPLACE INTO _tavro_extensions(id, state, version, bytes_done, bytes_total, error, installed_at) "
+        "VALUES(?1,?2,?3,0,?4,?5, CASE WHEN ?2='installed' THEN datetime('now') END)",
+        entry.id, state.state, entry.version, entry.bytes_total(), state.error);
+}
+
+void delete_state(db::Connection& writer, std::string_view id) {
+    writer.run("DELETE FROM _tavro_extensions WHERE id=?", id);
 }
 
 // The flag is read under the writer's lock: a removal raises it before it deletes the row, so even one that has given
@@ -55,7 +75,7 @@ void save_installed(Store& store, const ExtensionEntry& entry, const CancelFlag&
     try {
         with_writer(store, "system", [&](db::Connection& db) {
             if (cancel.raised()) throw Error("cancelled");
-            save_extension_state(db, record_of(entry, kInstalled));
+            save_state(db, entry, {.state = "installed"});
             if (entry.id == kMeaningExtension) meaning_reindex_all(db);
         });
     } catch (const Error&) {
@@ -86,7 +106,7 @@ Json Installer::status(Store& store) const {
                               {"purpose", entry.purpose},
                               {"bytes_total", entry.bytes_total()},
                               {"state", state},
-                              {"progress", state == kDownloading ? progress : Json()},
+                              {"progress", state == "downloading" ? progress : Json()},
                               {"error", error ? Json(*error) : Json()},
                               {"available", entry.available()}});
     }
@@ -110,9 +130,10 @@ void Installer::install(Store& store, std::string_view id) {
     if (!entry.available()) throw Error(kNotAvailable);
     const auto download = reserve(entry);
     try {
-        if (true_state(store, entry).state == kInstalled) return release(entry.id);
+        if (true_state(store, entry).state == "installed") return release(entry.id);
         check_files(entry, http_.local_addresses(), download->cancel.token());
-        start(store, download);
+        with_writer(store, "system", [&](db::Connection& db) { save_state(db, entry, {.state = "downloading"}); });
+        pool_.post([this, &store, download] { run(store, *download); });
     } catch (...) {
         release(entry.id);
         throw;
@@ -133,22 +154,7 @@ void Installer::release(const std::string& id) {
     download_ended_.notify_all();
 }
 
-void Installer::start(Store& store, const std::shared_ptr<Download>& download) {
-    const auto& entry = download->entry;
-    with_writer(store, "system", [&](db::Connection& db) { save_extension_state(db, record_of(entry, kDownloading)); });
-    try {
-        jobs_.spawn({.workspace = store.workspace(), .person = "local"}, "install " + entry.id,
-                    [this, &store, download](const std::stop_token& job_cancel) {
-                        const std::stop_callback one_flag(job_cancel, [&] { download->cancel.raise(); });
-                        return run(store, *download);
-                    });
-    } catch (const Error& error) {
-        save_failure(store, *download, error.what());
-        throw;
-    }
-}
-
-Json Installer::run(Store& store, Download& download) {
+void Installer::run(Store& store, Download& download) {
     const auto& entry = download.entry;
     try {
         install_extension_files(extensions_folder(store), entry,
@@ -156,14 +162,11 @@ Json Installer::run(Store& store, Download& download) {
                                  .cancel = download.cancel.token(),
                                  .on_progress = [&](std::int64_t bytes) { download.bytes_done += bytes; }});
         save_installed(store, entry, download.cancel);
+        indexers_.nudge(store);
     } catch (const std::exception& error) {
         save_failure(store, download, error.what());
-        release(entry.id);
-        throw;
     }
     release(entry.id);
-    indexers_.nudge(store);
-    return {{"installed", true}};
 }
 
 void Installer::save_failure(Store& store, const Download& download, const std::string& reason) const {
@@ -172,9 +175,8 @@ void Installer::save_failure(Store& store, const Download& download, const std::
     const auto& entry = download.entry;
     try {
         with_writer(store, "system", [&](db::Connection& db) {
-            if (download.cancel.raised()) return delete_extension_state(db, entry.id);
-            save_extension_state(db,
-                                 {.id = entry.id, .state = kInstallFailed, .version = entry.version, .error = reason});
+            if (download.cancel.raised()) return delete_state(db, entry.id);
+            save_state(db, entry, {.state = "failed", .error = reason});
         });
     } catch (const Error& error) {
         spdlog::warn("the outcome of installing {} is not saved: {}", entry.id, error.what());
@@ -197,14 +199,18 @@ void Installer::remove(Store& store, std::string_view id, Store& open) {
     const std::lock_guard removing(removal_mutex_);
     cancel_and_wait(entry.id);
     // The row goes before the files, so that no failure leaves an extension that is installed without them.
-    with_writer(store, "system", [&](db::Connection& db) { delete_extension_state(db, id); });
+    with_writer(store, "system", [&](db::Connection& db) { delete_state(db, id); });
     remove_extension_files(extensions_folder(store), entry.id);
     if (id == kMeaningExtension) indexers_.clear(open);
 }
 
 void recover_extensions_at_start(Store& store) {
     try {
-        with_writer(store, "system", fail_extension_downloads);
+        with_writer(store, "system", [](db::Connection& db) {
+            db.run(
+                "UPDATE _tavro_extensions SET state='failed', error='The download was interrupted. Install again.', "
+                "bytes_done=0 WHERE state='downloading'");
+        });
     } catch (const Error& error) {
         spdlog::warn("interrupted downloads are not marked as failed: {}", error.what());
     }

@@ -8,27 +8,22 @@
 #include <string>
 #include <string_view>
 
+#include "base/blocking_pool.h"
 #include "base/json.h"
 #include "extensions/catalogue.h"
-#include "jobs/jobs.h"
 #include "meaning/indexers.h"
 #include "net/client.h"
 #include "store/store.h"
 
 namespace tavro {
 
-// Installs and removes extensions. At most one download of an extension runs at a time, as a job; the pool of the jobs
-// must be stopped before this goes. The files serve all workspaces of a server, and its default workspace, the `store`
-// of these functions, records them.
+// Installs and removes extensions. At most one download of an extension runs at a time. The files serve all workspaces
+// of a server, and its default workspace, the `store` of these functions, records them.
 class Installer {
   public:
-    Installer(std::vector<ExtensionEntry> catalogue, JobRegistry& jobs, net::HttpClient& http, Indexers& indexers,
+    Installer(std::vector<ExtensionEntry> catalogue, net::HttpClient& http, Indexers& indexers,
               std::stop_token server_stop)
-        : catalogue_(std::move(catalogue)),
-          jobs_(jobs),
-          http_(http),
-          indexers_(indexers),
-          server_stop_(std::move(server_stop)) {}
+        : catalogue_(std::move(catalogue)), http_(http), indexers_(indexers), server_stop_(std::move(server_stop)) {}
 
     // {"extensions": [...]}: each entry of the catalogue with its state and its progress.
     Json status(Store& store) const;
@@ -50,14 +45,12 @@ class Installer {
     const ExtensionEntry& catalogued(std::string_view id) const;
     std::shared_ptr<Download> reserve(const ExtensionEntry& entry);
     void release(const std::string& id);
-    void start(Store& store, const std::shared_ptr<Download>& download);
-    Json run(Store& store, Download& download);
+    void run(Store& store, Download& download);
     void save_failure(Store& store, const Download& download, const std::string& reason) const;
     void cancel_and_wait(const std::string& id);
     std::int64_t bytes_done(std::string_view id) const;
 
     const std::vector<ExtensionEntry> catalogue_;
-    JobRegistry& jobs_;
     net::HttpClient& http_;
     Indexers& indexers_;
     const std::stop_token server_stop_;
@@ -68,6 +61,7 @@ class Installer {
     std::condition_variable download_ended_;
     // An id stands here from before anything is written for its download until its outcome is saved.
     std::map<std::string, std::shared_ptr<Download>, std::less<>> downloads_;
+    BlockingPool pool_;
 };
 
 // Turns the downloads of an earlier run into failures and removes their files. A failure is logged.

@@ -37,7 +37,7 @@ struct PersonalData {
 
 // The kinds of personal data. The first kind that fits a column is the one suggested. The patterns are sought anywhere
 // in a name, since many names join their words, like `mailingcity`. Only syllables that many other words hold have to
-// begin a word.
+// begin a word, or to end it where no other word does.
 const std::vector<PersonalData>& personal_data() {
     static const std::vector<PersonalData> kinds = {
         {"email",
@@ -74,7 +74,7 @@ const std::vector<PersonalData>& personal_data() {
          {"year_only", {}},
          {{"anonymization.month_only", {}}},
          "a birth date is a strong identifier",
-         R"((?i)(birth|(^|_)dob|born|naissance))",
+         R"((?i)(birth|(^|_)dob|dob(_|$)|born|naissance))",
          nullptr},
         {"address",
          {"anonymization.keep_first", {2}},
@@ -86,7 +86,7 @@ const std::vector<PersonalData>& personal_data() {
          {"hide", {}},
          {},
          "an official identifier is never needed to analyse",
-         R"((?i)(iban|(^|_)(bic|ssn)|social_sec|passport|national_id|tax_id|siret_perso|id_card|licen[sc]e_number|card_number|credit_card|vat_number_perso))",
+         R"((?i)(iban|(^|_)(bic|ssn)|ssn(_|$)|social_sec|passport|national_id|tax_id|siret_perso|id_card|licen[sc]e_number|card_number|credit_card|vat_number_perso))",
          R"(^[A-Z]{2}[0-9]{2}[A-Z0-9]{10,30}$)"},
         {"network",
          {"hide", {}},

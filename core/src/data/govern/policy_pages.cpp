@@ -51,39 +51,21 @@ Json approval_problem(Store& store, const PolicyVersion& version) {
 }
 
 Json listed_policies(db::Connection& db) {
-    Json policies = Json::array();
-    for (auto& row : db.query(R"sql(
-SELECT p.name, p.kind, p.principal, p.active_version, p.latest_version, p.retired, p.broken, p.broken_reason,
-    p.pending_action, v.status, v.test_report IS NOT NULL
+    auto policies = db.objects(R"sql(
+SELECT p.name, p.kind, p.principal, p.active_version, p.latest_version, p.retired, p.broken<>0 AS broken,
+    p.broken_reason, p.pending_action AS awaiting_approval, v.status AS latest_status,
+    v.test_report IS NOT NULL AS tested
 FROM _tavro_policies p JOIN _tavro_policy_versions v ON v.name=p.name AND v.version=p.latest_version
-ORDER BY p.name)sql")) {
-        policies.push_back({{"name", row.json(0)},
-                            {"kind", row.json(1)},
-                            {"principal", row.json(2)},
-                            {"active_version", row.json(3)},
-                            {"latest_version", row.json(4)},
-                            {"retired", row.integer(5) != 0},
-                            {"broken", row.integer(6) != 0},
-                            {"broken_reason", row.json(7)},
-                            {"awaiting_approval", row.json(8)},
-                            {"latest_status", row.json(9)},
-                            {"tested", row.integer(10) != 0}});
-    }
+ORDER BY p.name)sql");
+    for (auto& policy : policies)
+        for (const auto* flag : {"retired", "broken", "tested"}) policy[flag] = policy[flag] == 1;
     return policies;
 }
 
 Json waiting_requests(db::Connection& db) {
-    Json requests = Json::array();
-    for (auto& row : db.query("SELECT name, kind, principal, pending_action, pending_version, pending_at "
-                              "FROM _tavro_policies WHERE pending_action IS NOT NULL ORDER BY pending_at")) {
-        requests.push_back({{"policy", row.json(0)},
-                            {"kind", row.json(1)},
-                            {"principal", row.json(2)},
-                            {"action", row.json(3)},
-                            {"version", row.json(4)},
-                            {"requested_at", row.json(5)}});
-    }
-    return requests;
+    return db.objects(
+        "SELECT name AS policy, kind, principal, pending_action AS action, pending_version AS version, "
+        "pending_at AS requested_at FROM _tavro_policies WHERE pending_action IS NOT NULL ORDER BY pending_at");
 }
 
 }  // namespace

@@ -257,18 +257,12 @@ Json team_delete_linked(Store& store, const std::string& name) {
 Json team_list(const Caller& caller) {
     require_governing_sight(caller);
     auto db = store_reader(caller.store);
-    Json teams = Json::array();
-    for (auto& row : db->query(R"sql(
-SELECT name, coalesce(description,''), source, source_ref,
+    auto teams = db->objects(R"sql(
+SELECT name AS team, coalesce(description,'') AS description, source, source_ref,
     (SELECT p.name FROM _tavro_policies p WHERE p.principal=t.name COLLATE NOCASE AND p.kind='team' AND p.retired=0)
-FROM _tavro_teams t ORDER BY name)sql")) {
-        teams.push_back({{"team", row.text(0)},
-                         {"description", row.text(1)},
-                         {"members", members_of(*db, row.text(0))},
-                         {"policy", row.json(4)},
-                         {"source", row.json(2)},
-                         {"source_ref", row.json(3)}});
-    }
+        AS policy
+FROM _tavro_teams t ORDER BY name)sql");
+    for (auto& team : teams) team["members"] = members_of(*db, team["team"].get<std::string>());
     return {{"teams", std::move(teams)},
             {"note",
              "membership is set by the administrator; this list is read-only for you. A team with a source follows a "
@@ -277,10 +271,7 @@ FROM _tavro_teams t ORDER BY name)sql")) {
 
 Json teams_with_sources(Store& store) {
     auto db = store_reader(store);
-    Json teams = Json::array();
-    for (auto& row : db->query("SELECT name, source, source_ref FROM _tavro_teams ORDER BY name"))
-        teams.push_back({{"name", row.text(0)}, {"source", row.json(1)}, {"source_ref", row.json(2)}});
-    return {{"teams", std::move(teams)}};
+    return {{"teams", db->objects("SELECT name, source, source_ref FROM _tavro_teams ORDER BY name")}};
 }
 
 }  // namespace tavro

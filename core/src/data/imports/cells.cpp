@@ -83,7 +83,8 @@ Converted json_value(std::string_view cell, const CellFormat&) {
     return json_text(*json);
 }
 
-constexpr std::pair<std::string_view, Converted (*)(std::string_view, const CellFormat&)> kConversions[] = {
+using Conversion = std::pair<std::string_view, Converted (*)(std::string_view, const CellFormat&)>;
+constexpr Conversion kConversions[] = {
     {"real", real_value}, {"integer", integer_value}, {"boolean", boolean_value},
     {"date", date_value}, {"datetime", date_value},   {"json", json_value},
 };
@@ -99,13 +100,13 @@ bool holds_dates(std::string_view type) { return type == "date" || type == "date
 Converted convert_import_cell(std::string_view cell, const CellFormat& format) {
     cell = trim(cell);
     if (cell.empty()) return nullptr;
-    const auto is_told = [&](const std::string& text) { return ascii_iequals(cell, text); };
-    for (const auto& [type, convert] : kConversions) {
-        if (type != format.column_type) continue;
-        if (std::ranges::any_of(format.no_value, is_told)) return nullptr;
-        return convert(cell, format);
-    }
-    return std::string(cell);
+    const auto conversion = std::ranges::find(kConversions, format.column_type, &Conversion::first);
+    if (conversion == std::end(kConversions)) return std::string(cell);
+    auto converted = conversion->second(cell, format);
+    // What the column can take stays a value: "0" may stand for none among dates, and for nought beside them.
+    const auto is_told = [&](const std::string& text) { return ascii_iequals(cell, trim(text)); };
+    if (std::holds_alternative<CellRefusal>(converted) && std::ranges::any_of(format.no_value, is_told)) return nullptr;
+    return converted;
 }
 
 }  // namespace tavro

@@ -29,7 +29,7 @@ struct CellFormat {
     NumberFormat numbers = {};
     DateFormat dates = {};
     bool one_currency = true;  // where there are several, none is taken off
-    // The texts that somebody has told to stand for no value, in any capitals. A column of texts keeps them.
+    // The texts that somebody has told to stand for no value, in any capitals, where the column cannot take them.
     std::span<const std::string> no_value = {};
 };
 

@@ -45,10 +45,16 @@ std::size_t filled_cells(const CsvFile& csv, std::size_t row) {
 // Whether the line holds only words, one of them above nothing but numbers or dates, as names and units do.
 bool stands_above_values(const CsvFile& records, std::size_t line) {
     if (values_in(records, line) > 0) return false;
+    const auto end = std::min(kFirstLines, records.row_count());
+    std::set<std::string_view> below;
+    for (auto row = line + 1; row < end; ++row)
+        for (const auto cell : records.row(row)) below.insert(trim(cell));
     for (std::size_t column = 0; column < records.width(line); ++column) {
-        if (content_of(records.cell(line, column)) == Content::nothing) continue;
+        // A word that stands again in the lines below, such as "NA", is no name or unit of theirs.
+        const auto word = records.cell(line, column);
+        if (content_of(word) == Content::nothing || below.contains(trim(word))) continue;
         bool has_values = false, has_others = false;
-        for (auto row = line + 1; row < std::min(kFirstLines, records.row_count()) && !has_others; ++row) {
+        for (auto row = line + 1; row < end && !has_others; ++row) {
             const auto cell = content_of(records.cell(row, column));
             (cell == Content::value ? has_values : has_others) |= cell != Content::nothing;
         }

@@ -42,7 +42,7 @@ Json outer_lines(const std::vector<CsvFile::Line>& lines) {
     return shown_lines;
 }
 
-Json column_profiles(const CsvFile& csv, const std::vector<std::string>& no_value) {
+Json column_profiles(const CsvFile& csv) {
     struct Filled {
         std::size_t cells = 0, with_digit = 0;
         std::string_view first = {};
@@ -53,7 +53,7 @@ Json column_profiles(const CsvFile& csv, const std::vector<std::string>& no_valu
         for (std::size_t column = 0; column < std::min(csv.width(row), columns.size()); ++column) {
             const auto cell = csv.cell(row, column);
             auto& [cells, with_digit, first, words] = columns[column];
-            if (is_blank(cell) || contains(no_value, trim(cell))) continue;
+            if (is_blank(cell)) continue;
             if (cells++ == 0) first = cell;
             if (cell.find_first_of("0123456789") != cell.npos)
                 ++with_digit;
@@ -90,8 +90,7 @@ std::string encoding_question(const CsvFile& csv) {
 
 }  // namespace
 
-Json csv_profile(std::string_view file, std::string_view name, const CsvFile& csv,
-                 const std::vector<std::string>& no_value) {
+Json csv_profile(std::string_view file, std::string_view name, const CsvFile& csv) {
     // With this mark every figure of the file is read as it is meant, or the import itself has to find out, or ask.
     const auto numbers = FileSigns(csv).numbers();
     const char mark = leaves_mark_open(numbers) ? 0 : numbers.decimal_mark();
@@ -108,7 +107,7 @@ Json csv_profile(std::string_view file, std::string_view name, const CsvFile& cs
         {"rows", csv.row_count()},
         {"delimiter", std::string(1, csv.delimiter)},
         {"encoding", csv.encoding},
-        {"columns", column_profiles(csv, no_value)},
+        {"columns", column_profiles(csv)},
         {"sample", std::move(sample)},
         {"next",
          fmt::format(
@@ -129,7 +128,7 @@ Json reading_remarks(const CsvFile& csv) {
     return remarks;
 }
 
-std::string open_question(const CsvFile& csv, const Answered& answered) {
+std::string open_question(const CsvFile& csv, Answered answered) {
     if (!csv.header_is_open && !csv.end_is_open && !csv.encoding_is_open) return {};
     auto question = fmt::format(
         "ask the user what the file leaves open, and give all answers with each call for it. Its lines (delimiter='{}'):",
@@ -166,7 +165,7 @@ std::string open_question(const CsvFile& csv, const Answered& answered) {
     return question;
 }
 
-Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format, const Answered& answered) {
+Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format, Answered answered) {
     refuse_under_policy(caller.sight());
     require_right(caller.person, "read");
     auto stored = load_stored_file(*store_reader(caller.store), caller.sight(), file);
@@ -174,7 +173,7 @@ Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& 
     const auto question = open_question(csv, answered);
     // Whoever saw a guess would take its names for granted.
     if (csv.header_is_open || csv.encoding_is_open) throw Error(question);
-    auto profile = csv_profile(file, stored.name, csv, answered.no_value);
+    auto profile = csv_profile(file, stored.name, csv);
     if (!question.empty()) profile["question"] = question;
     profile.update(stored.remarks);
     return profile;

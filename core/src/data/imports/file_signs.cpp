@@ -10,15 +10,19 @@ namespace tavro {
 namespace {
 
 // What is still to be learned from a column. One that feeds numbers shows how they are written although some of its
-// cells hold none; any other is asked until a cell with a digit is neither.
+// cells hold none; any other is asked until a cell with a digit is neither, and shows nothing if most cells have none.
 struct Learner {
     bool feeds_numbers = false, feeds_dates = false;
     bool numbers = true, dates = true;
+    std::size_t words = 0, others = 0;  // the cells without a digit, and with one
 
+    bool shows_nothing() const { return !feeds_numbers && !feeds_dates && words >= others; }
     bool ended() const { return !numbers && !dates; }
 
     void learn(std::string_view cell, ColumnSigns& signs) {
-        if (cell.find_first_of("0123456789") == cell.npos) return;
+        const bool has_digit = cell.find_first_of("0123456789") != cell.npos;
+        ++(has_digit ? others : words);
+        if (!has_digit) return;
         const bool shows_number = numbers && learn_number(cell, signs);
         const bool shows_date = dates && signs.dates.learn(cell);
         numbers = shows_number || (numbers && feeds_numbers);
@@ -65,6 +69,7 @@ FileSigns::FileSigns(const CsvFile& csv, std::span<const std::string> types, con
     DateSigns other_dates;
     for (std::size_t place = 0; place < columns_.size(); ++place) {
         const auto& [numbers, currencies, dates] = columns_[place];
+        if (learning[place].shows_nothing()) continue;
         if (learning[place].numbers) {
             (learning[place].feeds_numbers ? numbers_ : other_numbers).add(numbers.for_others());
             mix_currencies_ |= currencies.size() > 1;

@@ -25,12 +25,6 @@ constexpr std::size_t kTokenBytes = 24;
 constexpr std::string_view kIdStart = "f_";
 constexpr std::size_t kIdDigits = 12;
 
-std::string clean_name(std::string_view name) {
-    const auto kept = replace_symbols(name, "", "._- ");
-    const auto cleaned = trim(first_chars(kept, kNameCharacters));
-    return cleaned.empty() ? "file" : std::string(cleaned);
-}
-
 // Whoever names a file by its id must not get another one that bears this id as its name.
 void refuse_id_as_name(std::string_view name) {
     if (!name.starts_with(kIdStart) || name.size() != kIdStart.size() + kIdDigits) return;
@@ -49,7 +43,7 @@ NewFile new_file(std::string_view name, std::size_t bytes) {
     if (bytes > kMostFileBytes)
         throw Error(fmt::format("the file is {} MB: {} MB at most", bytes / kMegabyte, kMostFileBytes / kMegabyte));
     const std::chrono::nanoseconds now = std::chrono::system_clock::now().time_since_epoch();
-    const auto cleaned = clean_name(name);
+    const auto cleaned = stored_file_name(name);
     refuse_id_as_name(cleaned);
     const auto seed = fmt::format("{}{}{}", cleaned, bytes, now.count());
     return {.id = std::string(kIdStart) + hex(sha256(seed)).substr(0, kIdDigits),
@@ -107,6 +101,12 @@ void require_readable(db::Connection& db, const Sight& sight, std::string_view i
 }
 
 }  // namespace
+
+std::string stored_file_name(std::string_view name) {
+    const auto kept = replace_symbols(name, "", "._- ");
+    const auto cleaned = trim(first_chars(kept, kNameCharacters));
+    return cleaned.empty() ? "file" : std::string(cleaned);
+}
 
 Json file_put(const Caller& caller, std::string_view name, std::string_view text) {
     if (text.size() > kMostTextBytes) {

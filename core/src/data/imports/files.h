@@ -14,6 +14,9 @@
 // them: nobody else reads one from whom a table is kept for which it was tried or loaded.
 namespace tavro {
 
+// The name that a file gets, which has no signs such as the "@" of an address.
+std::string stored_file_name(std::string_view name);
+
 // Stores a small text that an agent passes in the call.
 Json file_put(const Caller& caller, std::string_view name, std::string_view text);
 

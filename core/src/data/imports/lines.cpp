@@ -256,13 +256,13 @@ EarlierFiles LineReader::shown() const {
             .lines = {csv_.header, said_by(csv_.above), said_by(csv_.below)}};
 }
 
-std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>& values) {
+std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>& values, WordCounts* read_as_empty) {
     if (auto fault = csv_.fault(line); !fault.empty()) return {{"", {std::move(fault)}}};
 
     std::vector<LineFault> faults;
     std::vector<std::size_t> refused;
     for (std::size_t place = 0; place < columns_.size(); ++place) {
-        auto refusal = read_cells(line, targets_[place], values[place]);
+        auto refusal = read_cells(line, place, values[place], read_as_empty);
         if (!refusal) continue;
         faults.push_back({fmt::format("column {}: ", columns_[place]), *std::move(refusal)});
         refused.push_back(place);
@@ -286,14 +286,18 @@ std::vector<LineFault> LineReader::read(std::size_t line, std::vector<db::Value>
     return faults;
 }
 
-std::optional<CellRefusal> LineReader::read_cells(std::size_t line, const Target& target, db::Value& value) const {
+std::optional<CellRefusal> LineReader::read_cells(std::size_t line, std::size_t place, db::Value& value,
+                                                  WordCounts* read_as_empty) const {
     value = nullptr;
     const auto width = csv_.width(line);
-    for (const auto& [position, format] : target.sources) {
+    for (const auto& [position, format] : targets_[place].sources) {
         if (position >= width) break;  // the positions ascend, and the row has no more cells
-        auto converted = convert_import_cell(csv_.cell(line, position), format);
+        const auto cell = trim(csv_.cell(line, position));
+        auto converted = convert_import_cell(cell, format);
         if (auto* refusal = std::get_if<CellRefusal>(&converted)) return std::move(*refusal);
         auto& read = std::get<db::Value>(converted);
+        if (read == db::Value() && read_as_empty && !cell.empty())
+            ++(*read_as_empty)[columns_[place]][std::string(cell)];
         if (read == db::Value()) continue;
         // Two cells that feed one column must agree, because nothing says which of them is meant.
         if (value != db::Value() && value != read)

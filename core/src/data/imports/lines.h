@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -33,6 +34,9 @@ std::vector<ColumnMatch> match_columns(const std::vector<std::string>& header, c
 std::vector<std::string> fed_types(const std::vector<std::string>& header, const std::vector<ColumnMatch>& matches,
                                    const std::vector<VisibleField>& fields);
 
+// How often each text stands in each table column.
+using WordCounts = std::map<std::string, std::map<std::string, std::size_t>>;
+
 // Turns the lines of a file into rows of its table. Reading a line again gives the same row, so none need be kept.
 class LineReader {
   public:
@@ -47,7 +51,8 @@ class LineReader {
     const std::vector<std::string>& columns() const { return columns_; }
 
     // Sets the values of one line, one for each column. Gives everything for which the line cannot be imported.
-    std::vector<LineFault> read(std::size_t line, std::vector<db::Value>& values);
+    // `read_as_empty` counts the texts that give no value.
+    std::vector<LineFault> read(std::size_t line, std::vector<db::Value>& values, WordCounts* read_as_empty = nullptr);
 
     // The order of day and month in each column that has such dates: {column: "month first"}.
     Json date_orders() const;
@@ -78,7 +83,8 @@ class LineReader {
     std::string open_date_of_key() const;
     // Whether the rows are told apart by this one of their columns, or replaced by it.
     bool is_keyed(std::size_t place) const;
-    std::optional<CellRefusal> read_cells(std::size_t line, const Target& target, db::Value& value) const;
+    std::optional<CellRefusal> read_cells(std::size_t line, std::size_t place, db::Value& value,
+                                          WordCounts* read_as_empty) const;
 
     db::Connection& db_;
     const CsvFile& csv_;

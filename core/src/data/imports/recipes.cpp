@@ -153,6 +153,9 @@ Json import_recipe_save(const Caller& caller, std::string_view name, const Json&
             // A line that is told anew counts more than the names of earlier files.
             "read_names=iif(excluded.spec->>'header_line' IS NULL, read_names, NULL)",
             name, settings, next, caller.person.email);
+        // The same holds for what stands for no value, so that a wrong answer can be taken back.
+        const auto& no_value = member(settings, "no_value");
+        if (seals && !no_value.is_null()) db.run("UPDATE _tavro_tables SET no_value=? WHERE name=?", no_value, table);
         return next;
     });
     record_audit(caller.store, caller.person.email, "import_recipe_save", "ok", name);

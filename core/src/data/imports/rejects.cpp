@@ -27,7 +27,7 @@ void Rejects::add(std::size_t line, const std::vector<LineFault>& faults) {
         if (group == groups_.end()) group = groups_.insert(group, {fault});
         ++group->lines;
         const auto& cell = fault.refusal.cell;
-        const bool is_word = !cell.empty() && cell.find_first_of("0123456789") == cell.npos;
+        const bool is_word = !cell.empty() && cell.find_first_of("123456789") == cell.npos;
         if (is_word && (words_.size() < kShownWords || words_.contains(cell))) ++words_[cell];
         auto& ranges = group->ranges;
         if (!ranges.empty() && ranges.back().second + 1 == line) {

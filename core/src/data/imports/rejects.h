@@ -31,7 +31,8 @@ class Rejects {
     Json reasons() const;
     // The same as a sentence, with the question.
     std::string text() const;
-    // Asks which of the refused cells without a digit stand for no value; empty where there are none.
+    // Asks which of the refused cells stand for no value; empty where each has a digit above 0, as what is meant for a
+    // number or date has.
     std::string question() const;
 
   private:
@@ -45,7 +46,7 @@ class Rejects {
     std::size_t count_ = 0;
     Json sample_ = Json::array();
     std::vector<Group> groups_;
-    std::map<std::string, std::size_t> words_;  // the refused cells without a digit, and how often each stands there
+    std::map<std::string, std::size_t> words_;  // the refused cells to ask for, and how often each stands there
 };
 
 }  // namespace tavro

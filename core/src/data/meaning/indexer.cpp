@@ -3,9 +3,11 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <future>
 #include <set>
 #include <thread>
 
+#include "base/thread.h"
 #include "embedding/embedder.h"
 #include "meaning/batch.h"
 
@@ -37,22 +39,12 @@ void embed_or_leave_empty(const Embedder& model, Texts texts, Vector* vectors, c
 
 // Runs the work on so many threads at once, this one among them, and throws what one of them threw.
 void run_on_threads(std::size_t count, const std::function<void()>& work) {
-    std::vector<std::exception_ptr> failures(count);
-    {
-        std::vector<Thread> helpers;
-        for (std::size_t i = 1; i < count; ++i) {
-            helpers.emplace_back([&, i] {
-                try {
-                    work();
-                } catch (...) {
-                    failures[i] = std::current_exception();
-                }
-            });
-        }
-        work();
-    }
-    for (const auto& failure : failures)
-        if (failure) std::rethrow_exception(failure);
+    std::vector<std::packaged_task<void()>> parts;
+    for (std::size_t i = 0; i < count; ++i) parts.emplace_back(work);
+    std::vector<Thread> helpers;
+    for (std::size_t i = 1; i < count; ++i) helpers.emplace_back([&part = parts[i]] { part(); });
+    parts[0]();
+    for (auto& part : parts) part.get_future().get();
 }
 
 // Each thread embeds whole texts by itself. Threads that shared every matrix product would wait for the slowest of them
@@ -84,36 +76,21 @@ std::vector<std::string> queued_tables(db::Connection& db) {
 }  // namespace
 
 void Indexer::wake() {
-    const std::lock_guard lock(mutex_);
-    if (stop_.raised()) return;
-    if (!thread_) thread_.emplace([this] { work(); });
-    woken_ = true;
-    woken_signal_.notify_one();
+    if (!woken_.exchange(true)) thread_.post([this] { work(); });
 }
 
 void Indexer::stop() {
     stop_.raise();
-    std::unique_lock lock(mutex_);
-    auto thread = std::exchange(thread_, std::nullopt);
-    lock.unlock();
-    if (thread) thread->join();
-}
-
-bool Indexer::wait_for_wake() {
-    std::unique_lock lock(mutex_);
-    woken_signal_.wait(lock, stop_.token(), [&] { return woken_; });
-    woken_ = false;
-    return !stop_.raised();
+    thread_.stop();
 }
 
 void Indexer::work() {
-    while (wait_for_wake()) {
-        try {
-            run();
-            logged_failures_.erase(kWholeRun);
-        } catch (const std::exception& error) {
-            log_once(kWholeRun, error.what());
-        }
+    woken_ = false;
+    try {
+        run();
+        logged_failures_.erase(kWholeRun);
+    } catch (const std::exception& error) {
+        log_once(kWholeRun, error.what());
     }
 }
 

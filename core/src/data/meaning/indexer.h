@@ -1,21 +1,21 @@
 #pragma once
 
-#include <condition_variable>
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <string>
 
+#include "base/blocking_pool.h"
 #include "base/cancel.h"
-#include "base/thread.h"
 #include "meaning/model.h"
 #include "meaning/vectors.h"
 #include "store/store.h"
 
 namespace tavro {
 
-// Keeps the passages and vectors of one workspace in step with its rows, on a thread that starts with the first wake.
-// Each wake is one run, which ends when the queue holds nothing but rows of tables that failed in this run, and no row
-// that the cap kept out has room by now.
+// Keeps the passages and vectors of one workspace in step with its rows, on a thread of its own. Each wake is one run,
+// which ends when the queue holds nothing but rows of tables that failed in this run, and no row that the cap kept out
+// has room by now.
 class Indexer {
   public:
     // Whoever holds `cores` may compute on half of the machine's cores. All indexers of a server share it.
@@ -31,7 +31,6 @@ class Indexer {
 
   private:
     void work();
-    bool wait_for_wake();
     void run();
     bool queue_more();
     std::string index_batch(const embedding::Embedder& model, const std::string& table, const std::string& first_key);
@@ -45,10 +44,8 @@ class Indexer {
     std::map<std::string, std::string> logged_failures_;
 
     CancelFlag stop_;
-    std::mutex mutex_;
-    std::condition_variable_any woken_signal_;
-    bool woken_ = false;
-    std::optional<Thread> thread_;
+    std::atomic<bool> woken_ = false;  // since the last run began
+    BlockingPool thread_{1};
 };
 
 }  // namespace tavro

@@ -1,7 +1,6 @@
 #include "meaning/model.h"
 
 #include "embedding/embedder.h"
-#include "store/extension_states.h"
 
 namespace tavro {
 

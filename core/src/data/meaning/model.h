@@ -14,6 +14,9 @@ namespace embedding {
 class Embedder;
 }
 
+// Holds one folder for each installed extension, named by its id.
+inline std::filesystem::path extensions_folder(const Store& store) { return store.data_dir() / "extensions"; }
+
 // The extension that brings the model, and the model.
 inline constexpr std::string_view kMeaningExtension = "semantic_search";
 inline constexpr std::string_view kMeaningModelName = "paraphrase-multilingual-MiniLM-L12-v2";

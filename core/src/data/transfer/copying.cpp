@@ -35,12 +35,10 @@ std::optional<std::string> definition_of(db::Connection& db, std::string_view ty
 
 // In the order of the file.
 Names shared_columns(db::Connection& db, const std::string& table) {
-    Names columns;
-    for (auto& row : db.query("SELECT name FROM pragma_table_info(?1,'src') "
-                              "WHERE name IN (SELECT name FROM pragma_table_info(?1,'main')) ORDER BY cid",
-                              table))
-        columns.push_back(row.text(0));
-    return columns;
+    return db.texts(
+        "SELECT name FROM pragma_table_info(?1,'src') "
+        "WHERE name IN (SELECT name FROM pragma_table_info(?1,'main')) ORDER BY cid",
+        table);
 }
 
 void copy_indexes(db::Connection& db, const std::string& table) {

@@ -155,6 +155,8 @@ void copy_catalogue(db::Connection& db, const ConnectorImportSteps& steps) {
     db.run("UPDATE main._tavro_matviews SET versions=NULL WHERE name IN (SELECT name FROM src._tavro_tables)");
     copy_metrics(db);
     free_tables_without_recipe(db);
+    if (!db.count("SELECT count(*) FROM pragma_table_info('_tavro_tables','src') WHERE name='no_value'"))
+        keep_texts_for_no_value(db, "src");
     skip_imported_run_ids(db);
     // One side may have a table that the other has purged.
     db.run("DELETE FROM main._tavro_purged WHERE table_name IN (SELECT name FROM main._tavro_tables)");

@@ -100,35 +100,19 @@ std::vector<Try> planned_tries(const Caller& caller, const TrialRequest& request
     return tries;
 }
 
-class Trial {
-  public:
-    Trial(const std::string& code, std::vector<std::int64_t> arguments, sandbox::TransformOptions options)
-        : transform_(code, std::move(options)), arguments_(std::move(arguments)) {}
-
-    void run(Try& attempt) {
-        if (!attempt.input) return;
-        try {
-            const auto value = script_value(transform_(*attempt.input, arguments_));
-            if (is_too_long(value)) {
-                attempt.error = fmt::format("the result has more than {} characters", kMostTransformCharacters);
-            } else {
-                attempt.output = db::json_of(value);
-            }
-        } catch (const sandbox::ScriptError& error) {
-            attempt.error = error.what();
+void run(sandbox::Transform& transform, const std::vector<std::int64_t>& arguments, Try& attempt) {
+    if (!attempt.input) return;
+    try {
+        const auto value = script_value(transform(*attempt.input, arguments));
+        if (is_too_long(value)) {
+            attempt.error = fmt::format("the result has more than {} characters", kMostTransformCharacters);
+        } else {
+            attempt.output = db::json_of(value);
         }
+    } catch (const sandbox::ScriptError& error) {
+        attempt.error = error.what();
     }
-
-    void repeat(Try& attempt) {
-        Try again{.from = attempt.from, .input = attempt.input};
-        run(again);
-        attempt.repeatable = again.output == attempt.output;
-    }
-
-  private:
-    sandbox::Transform transform_;
-    const std::vector<std::int64_t> arguments_;
-};
+}
 
 std::vector<std::string> problems_of(const std::vector<Try>& tries) {
     std::vector<std::string> problems;
@@ -162,15 +146,19 @@ Json report_of(const std::vector<std::string>& problems, const std::vector<Try>&
 
 Json try_transform(const Caller& caller, const std::string& code, const TrialRequest& request,
                    const std::stop_token& stop, MemoryShares* memory) {
-    auto arguments = integer_arguments(request.arguments);
+    const auto arguments = integer_arguments(request.arguments);
     auto tries = planned_tries(caller, request);
     std::vector<std::string> problems;
     sandbox::TransformOptions options{.cancel = stop};
     if (memory) options.memory.emplace(*memory, caller.person.email);
     try {
-        Trial trial(code, std::move(arguments), std::move(options));
-        for (auto& attempt : tries) trial.run(attempt);
-        for (auto& attempt : tries) trial.repeat(attempt);
+        sandbox::Transform transform(code, std::move(options));
+        for (auto& attempt : tries) run(transform, arguments, attempt);
+        for (auto& attempt : tries) {
+            Try again{.from = attempt.from, .input = attempt.input};
+            run(transform, arguments, again);
+            attempt.repeatable = again.output == attempt.output;
+        }
         problems = problems_of(tries);
     } catch (const sandbox::ScriptError& error) {
         problems = {error.what()};

@@ -89,19 +89,15 @@ void disable(db::Connection& db, const std::string& name) {
     if (changed == 0) throw Error(fmt::format("no transform '{}'", name));
 }
 
-bool names_mask(const Json& spec, const std::string& mask) {
-    if (!spec.is_structured()) return false;
-    if (spec.is_object() && spec.contains("mask") && spec["mask"] == mask) return true;
-    return std::ranges::any_of(spec, [&](const Json& inner) { return names_mask(inner, mask); });
-}
-
 void check_unused(db::Connection& db, const std::string& name) {
-    for (auto& row : db.query("SELECT v.name, v.version, v.spec FROM _tavro_policy_versions v "
-                              "JOIN _tavro_policies p ON p.name=v.name WHERE p.retired=0 ORDER BY v.name, v.version")) {
-        if (names_mask(parse_json(row.view(2)).value_or(nullptr), transform_mask(name)))
-            throw Error(fmt::format("the policy '{}' uses '{}' in its version {}: retire it first", row.view(0),
-                                    transform_mask(name), row.integer(1)));
-    }
+    const auto mask = transform_mask(name);
+    for (auto& row : db.query("SELECT v.name, v.version FROM _tavro_policy_versions v "
+                              "JOIN _tavro_policies p ON p.name=v.name WHERE p.retired=0 AND EXISTS (SELECT 1 FROM "
+                              "json_tree(iif(json_valid(v.spec), v.spec, '{}')) WHERE key='mask' AND atom=?) "
+                              "ORDER BY v.name, v.version",
+                              mask))
+        throw Error(fmt::format("the policy '{}' uses '{}' in its version {}: retire it first", row.view(0), mask,
+                                row.integer(1)));
 }
 
 Json list_transforms(const Caller& caller, std::string_view columns) {

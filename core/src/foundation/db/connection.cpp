@@ -195,17 +195,7 @@ Value Statement::value(int column) const {
 }
 
 Json Statement::json(int column) const {
-    switch (type(column)) {
-        case SQLITE_NULL:
-            return nullptr;
-        case SQLITE_INTEGER:
-            return integer(column);
-        case SQLITE_FLOAT:
-            // JSON has no infinity.
-            return std::isfinite(real(column)) ? Json(real(column)) : Json(nullptr);
-        default:
-            return text(column);
-    }
+    return type(column) == SQLITE_BLOB ? Json(text(column)) : json_of(value(column));
 }
 
 Json Statement::named_columns(int first) const {

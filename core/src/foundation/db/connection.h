@@ -283,6 +283,13 @@ class Connection {
         for (auto& row : query(sql, args...)) values.push_back(row.text(0));
         return values;
     }
+    // The rows as objects (Statement::named_columns), in a JSON array.
+    template <typename... Args>
+    Json objects(std::string_view sql, const Args&... args) {
+        Json rows = Json::array();
+        for (auto& row : query(sql, args...)) rows.push_back(row.named_columns());
+        return rows;
+    }
 
     std::int64_t last_insert_id() const { return sqlite3_last_insert_rowid(handle_.get()); }
     bool in_transaction() const { return sqlite3_get_autocommit(handle_.get()) == 0; }
@@ -322,6 +329,17 @@ class Connection {
     std::unique_ptr<std::function<bool()>> progress_;
     std::unique_ptr<sqlite3, Close> handle_;
 };
+
+// Has the authorizer asked about each statement that `work` compiles.
+template <typename Work>
+std::invoke_result_t<Work> authorized(Connection& db, Connection::Authorizer authorizer, Work&& work) {
+    struct End {
+        Connection& db;
+        ~End() { db.clear_authorizer(); }
+    } end{db};
+    db.set_authorizer(std::move(authorizer));
+    return work();
+}
 
 // Undoes everything on destruction unless commit() was reached.
 class Transaction {

@@ -46,11 +46,6 @@ Job::Job(JobOwner owner, std::string label, std::stop_token server_stop, std::st
       server_stop_(server_stop),
       cancel_(std::move(server_stop), std::move(cancel)) {}
 
-bool Job::running() const {
-    std::lock_guard lock(mutex_);
-    return !outcome_;
-}
-
 std::optional<std::size_t> Job::outcome_size() const {
     std::lock_guard lock(mutex_);
     return outcome_ ? std::optional(outcome_->size) : std::nullopt;

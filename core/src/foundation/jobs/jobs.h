@@ -37,7 +37,6 @@ class Job {
     Job(JobOwner owner, std::string label, std::stop_token server_stop, std::stop_token cancel);
 
     const std::string& id() const { return id_; }
-    bool running() const;
 
     // Asks the body to stop. A job that has ended keeps its outcome.
     void cancel() { cancel_.raise(); }

@@ -36,38 +36,12 @@ bool has_room(const fs::path& folder, const Pages& pages) {
 
 // A file of its own, which is removed when this goes. Its name is always the same, so that the next one removes what a
 // killed process left.
-class CompactCopy {
-  public:
-    explicit CompactCopy(const Store& store) : store_(store), file_(store.file().string() + ".compact") {
-        remove_copy(file_);
-    }
-    ~CompactCopy() { remove_copy(file_); }
+struct CompactCopy {
+    explicit CompactCopy(const Store& store) : file(store.file().string() + ".compact") { remove_copy(file); }
+    ~CompactCopy() { remove_copy(file); }
     CompactCopy(const CompactCopy&) = delete;
-    CompactCopy& operator=(const CompactCopy&) = delete;
 
-    // False when somebody asked for the writer meanwhile.
-    bool make(WriterLock& writer) const {
-        auto& db = writer.db();
-        db.set_progress(kStepsBetweenLooks, [&] { return writer.wanted(); });
-        try {
-            db.run("VACUUM INTO ?", file_.string());
-            db.clear_progress();
-            return true;
-        } catch (const db::Error& error) {
-            db.clear_progress();
-            if (error.primary_code() == SQLITE_INTERRUPT) return false;
-            throw;
-        }
-    }
-    db::Connection open() const {
-        auto db = db::Connection::reader(file_);
-        apply_key(db, store_.key_hex());
-        return db;
-    }
-
-  private:
-    const Store& store_;
-    const fs::path file_;
+    const fs::path file;
 };
 
 // Puts the compact copy in place of what the workspace's file holds. Readers go on with what they see.
@@ -85,8 +59,18 @@ bool take_over(WriterLock& writer, db::Connection& copy) {
 
 // False when somebody asked for the writer meanwhile.
 bool write_anew(Store& store, WriterLock& writer, const CompactCopy& copy) {
-    if (!copy.make(writer)) return false;
-    auto compact = copy.open();
+    auto& db = writer.db();
+    db.set_progress(kStepsBetweenLooks, [&] { return writer.wanted(); });
+    try {
+        db.run("VACUUM INTO ?", copy.file.string());
+        db.clear_progress();
+    } catch (const db::Error& error) {
+        db.clear_progress();
+        if (error.primary_code() == SQLITE_INTERRUPT) return false;
+        throw;
+    }
+    auto compact = db::Connection::reader(copy.file);
+    apply_key(compact, store.key_hex());
     if (!take_over(writer, compact)) return false;
     store.fold_journal_next();
     return true;

@@ -24,15 +24,11 @@ using Action = db::Connection::Action;
 
 // Compiles the SQL and shows `see` everything that it would do.
 void watch_compilation(db::Connection& db, const std::string& sql, const std::function<void(const Action&)>& see) {
-    struct Watch {
-        db::Connection& db;
-        ~Watch() { db.clear_authorizer(); }
-    } watch{db};
-    db.set_authorizer([&](const Action& action) {
+    const auto watch = [&](const Action& action) {
         see(action);
         return SQLITE_OK;
-    });
-    db::within_limits(db, db::kQueryTime, [&] { db.prepare(sql); });
+    };
+    db::authorized(db, watch, [&] { db::within_limits(db, db::kQueryTime, [&] { db.prepare(sql); }); });
 }
 
 std::set<std::string> compiled_sources(db::Connection& db, const std::string& sql) {

@@ -25,7 +25,7 @@ struct Definition {
 
     // Views can be read like tables; checks and questions only read.
     bool is_view() const { return kind == "view" || kind == "matview"; }
-    bool operator==(const Definition&) const = default;
+    auto operator<=>(const Definition&) const = default;
 };
 
 // The table that holds the rows of a persisted view.

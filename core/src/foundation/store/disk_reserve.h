@@ -12,21 +12,9 @@ class DiskReserve {
   public:
     explicit DiskReserve(const std::filesystem::path& data_dir);
 
-    // Gives the room to the disk while this lives, if the disk has little left. Does nothing where there is no reserve.
-    class Loan {
-      public:
-        explicit Loan(DiskReserve* reserve) : reserve_(reserve) {
-            if (reserve_) reserve_->lend();
-        }
-        ~Loan() {
-            if (reserve_) reserve_->take_back();
-        }
-        Loan(const Loan&) = delete;
-        Loan& operator=(const Loan&) = delete;
-
-      private:
-        DiskReserve* reserve_;
-    };
+    // Gives the room to the disk until all borrowers have given it back, if the disk has little left.
+    void lend();
+    void take_back();
 
     std::uintmax_t whole() const { return whole_; }
     // What stays free beside it for the journals, as far as the data leaves it.
@@ -39,8 +27,6 @@ class DiskReserve {
     void renew();
 
   private:
-    void lend();
-    void take_back();
     std::uintmax_t length() const;
     void hold();
 

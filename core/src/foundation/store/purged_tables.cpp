@@ -2,9 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-#include <tuple>
-
 #include "base/json.h"
 #include "base/text.h"
 #include "db/connection.h"
@@ -46,25 +43,21 @@ std::optional<std::string> purged_table_sentence(db::Connection& db, std::string
         table, purged->connector, purged->stream, purged->purged_at, join(purged->columns, ", "), purged->backup);
 }
 
-std::vector<MissingSource> missing_sources(db::Connection& db) {
-    std::map<std::tuple<std::string, std::string>, std::string> texts;
+std::map<Definition, std::string> missing_sources(db::Connection& db) {
+    std::map<Definition, std::string> texts;
     for (const auto& table : db.texts("SELECT table_name FROM _tavro_purged")) {
         const auto text = purged_table_sentence(db, table).value_or("");
-        for (const auto& [kind, name] : broken_by(db, table)) texts[{name, kind}] = text;
+        for (auto& definition : broken_by(db, table)) texts[std::move(definition)] = text;
     }
-    std::vector<MissingSource> missing;
-    for (const auto& [key, text] : texts)
-        missing.push_back({.definition = {.kind = std::get<1>(key), .name = std::get<0>(key)}, .text = text});
-    return missing;
+    return texts;
 }
 
-std::vector<Definition> definitions_without_source(db::Connection& db) {
-    std::vector<Definition> found;
+std::set<Definition> definitions_without_source(db::Connection& db) {
+    std::set<Definition> found;
     for (const auto& gone : db.texts("SELECT DISTINCT depends_on FROM _tavro_deps WHERE optional=? "
                                      "AND lower(depends_on) NOT IN (SELECT lower(name) FROM sqlite_master)",
                                      kNeededSource))
-        for (auto& definition : broken_by(db, gone))
-            if (std::ranges::find(found, definition) == found.end()) found.push_back(std::move(definition));
+        for (auto& definition : broken_by(db, gone)) found.insert(std::move(definition));
     return found;
 }
 

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,14 +23,10 @@ std::optional<PurgedTable> find_purged_table(db::Connection& db, std::string_vie
 // purged.
 std::optional<std::string> purged_table_sentence(db::Connection& db, std::string_view table);
 
-struct MissingSource {
-    Definition definition;
-    std::string text;  // the sentence of the purged table
-};
-// Every definition that needs a purged table, by itself or through another one, in the order of the names.
-std::vector<MissingSource> missing_sources(db::Connection& db);
+// Every definition that needs a purged table, by itself or through another one, with the sentence of that table.
+std::map<Definition, std::string> missing_sources(db::Connection& db);
 // The same for tables and views that are gone in whatever way.
-std::vector<Definition> definitions_without_source(db::Connection& db);
+std::set<Definition> definitions_without_source(db::Connection& db);
 
 // The same sentences under every name by which a read may reach such a view, its stored table's included.
 std::map<std::string, std::string, std::less<>> missing_source_objects(Store& store);

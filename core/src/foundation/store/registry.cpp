@@ -118,11 +118,11 @@ Store& WorkspaceRegistry::workspace(std::string_view name) {
 std::vector<Store*> WorkspaceRegistry::list() {
     std::vector<std::string> names{default_workspace_};
     try {
-        auto db = store_reader(default_store_);
         // The default workspace may have been provisioned too.
-        for (auto& row :
-             db->query("SELECT name FROM _tavro_workspaces WHERE name<>? ORDER BY name", default_workspace_))
-            names.push_back(row.text(0));
+        std::ranges::move(
+            store_reader(default_store_)
+                ->texts("SELECT name FROM _tavro_workspaces WHERE name<>? ORDER BY name", default_workspace_),
+            std::back_inserter(names));
     } catch (const Error& error) {
         // The default workspace still needs its schedules, its write-back and its backups.
         const std::lock_guard lock(mutex_);

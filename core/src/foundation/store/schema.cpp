@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
+#include <variant>
 
 #include "db/sql.h"
 #include "store/dependencies.h"
@@ -190,7 +191,7 @@ CREATE TABLE IF NOT EXISTS _tavro_vectors(id INTEGER PRIMARY KEY, vec BLOB NOT N
 -- meaning/definitions.cpp: the rows whose passages must be computed again. Triggers fill it, the indexer empties it.
 CREATE TABLE IF NOT EXISTS _tavro_meaning_dirty(tbl TEXT NOT NULL, row_key TEXT NOT NULL,
     PRIMARY KEY(tbl, row_key));
--- store/extension_states.cpp. state is 'downloading', 'installed' or 'failed'; what is not installed has no row.
+-- extensions/installer.cpp. state is 'downloading', 'installed' or 'failed'; what is not installed has no row.
 CREATE TABLE IF NOT EXISTS _tavro_extensions(id TEXT PRIMARY KEY, state TEXT NOT NULL, version TEXT,
     bytes_done INTEGER, bytes_total INTEGER, error TEXT, installed_at TEXT);
 -- govern/teams.cpp. A team with a source has the members of the group source_ref in an outside directory.
@@ -348,9 +349,11 @@ constexpr Column kColumns[] = {
     {"_tavro_tables", "entry_before", "INTEGER", 23},
     {"_tavro_tables", "run_before", "INTEGER", 23},
     {"_tavro_connector_runs", "table_name", "TEXT", 23},
+    // Files belong to whoever sent them, and those that name nobody to whoever sees everything. from_restricted is 1
+    // where something was kept from the sender (imports/files.h).
     {"_tavro_files", "sent_by", "TEXT", 23},
     {"_tavro_files", "from_restricted", "INTEGER NOT NULL DEFAULT 0", 23},
-    {"_tavro_imports", "stored_file", "TEXT", 23},
+    {"_tavro_imports", "stored_file", "TEXT", 23},  // the id of its file, while file_id may be a name
     {"_tavro_connector_runs", "list_changed", "INTEGER", 25},
     // The names of the columns in a recipe's files, as a JSON array.
     {"_tavro_import_recipes", "read_names", "TEXT", 27},
@@ -381,6 +384,7 @@ constexpr Column kColumns[] = {
     {"_tavro_metric_points", "versions", "TEXT", 44},
     // The texts that stand for no value in the files of the table's recipe or stream, as a JSON array.
     {"_tavro_tables", "no_value", "TEXT", 47},
+    {"_tavro_stream_reads", "totals", "TEXT NOT NULL DEFAULT '{}'", 48},  // as KnownRecords has them
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {
@@ -393,8 +397,6 @@ bool add_column(db::Connection& db, const Column& column) {
     db.batch(fmt::format("ALTER TABLE {} ADD COLUMN {} {}", column.table, column.name, column.definition));
     return true;
 }
-
-void create_tables(db::Connection& db) { db.batch(kTables); }
 
 // The audit log's text was once called `detail`.
 void rename_audit_text(db::Connection& db) {
@@ -415,11 +417,6 @@ INSERT INTO _tavro_deps(object, kind, depends_on, optional) SELECT object, kind,
 DROP TABLE earlier_deps;)sql");
 }
 
-// A closed policy was told by the text of its reason.
-void mark_closed_policies(db::Connection& db) {
-    db.batch("UPDATE _tavro_policies SET broken=2 WHERE broken=1 AND broken_reason LIKE 'leak probe%'");
-}
-
 // The release that began to mark outdated results was the first to know a speaker's colon by the blank after it. Others
 // took any colon for one, as in "at 10:30", and cut the text there.
 void mark_outdated_results(db::Connection& db) {
@@ -428,22 +425,6 @@ void mark_outdated_results(db::Connection& db) {
         db.batch(
             "INSERT OR IGNORE INTO _tavro_meaning_dirty(tbl,row_key) "
             "SELECT tbl, row_key FROM _tavro_passages WHERE speaker IS NOT NULL");
-}
-
-void keep_totals_of_outbox(db::Connection& db) { db.batch(kOutboxTotals); }
-
-void index_history_by_table(db::Connection& db) {
-    db.batch("CREATE INDEX IF NOT EXISTS _tavro_history_table ON _tavro_history(table_name)");
-}
-
-void index_results_by_check(db::Connection& db) {
-    db.batch("CREATE INDEX IF NOT EXISTS _tavro_check_results_name ON _tavro_check_results(check_name)");
-}
-
-void index_clean_runs(db::Connection& db) {
-    db.batch(
-        "CREATE INDEX IF NOT EXISTS _tavro_connector_runs_clean ON _tavro_connector_runs(connector, stream) "
-        "WHERE status='ok' AND dry_run=0");
 }
 
 // Earlier builds, down to the last release, know these kinds only by the sentences that they wrote. While such a build
@@ -457,38 +438,10 @@ CREATE TRIGGER IF NOT EXISTS _tavro_schedule_reworded AFTER UPDATE OF paused_rea
     WHEN NEW.paused_reason IS NOT OLD.paused_reason AND NEW.pause=OLD.pause BEGIN
     UPDATE _tavro_connector_schedule SET pause=NULL WHERE connector=NEW.connector AND stream=NEW.stream; END;)sql";
 
-void forget_kinds(db::Connection& db) { db.batch(kForgetKinds); }
-
-// Earlier releases approved rules that name a table without `main.`, or a view, and then read what the reader sees of
-// it. A policy of a team stays closed until the check at the opening has found its rules sound.
-void doubt_rules_of_teams(db::Connection& db) {
-    db.batch(
-        "UPDATE _tavro_policy_versions SET passed=NULL;"
-        "UPDATE _tavro_policies SET broken=2, broken_reason='its rules have yet to be checked'"
-        " WHERE kind='team' AND retired=0 AND active_version IS NOT NULL AND broken<>2");
-}
-
-void index_runs_held_back(db::Connection& db) {
-    db.batch(
-        "CREATE INDEX IF NOT EXISTS _tavro_connector_runs_held_back "
-        "ON _tavro_connector_runs(connector, stream, connection) WHERE held_back > 0");
-}
-
-// An earlier build closed the policies that it doubted in the same way as those that leak.
-void tell_doubted_from_closed(db::Connection& db) {
-    db.batch("UPDATE _tavro_policies SET broken=3 WHERE broken=2 AND broken_reason='its rules have yet to be checked'");
-}
-
-void index_unmapped_fields(db::Connection& db) {
-    db.batch(
-        "CREATE INDEX IF NOT EXISTS _tavro_connector_runs_unmapped "
-        "ON _tavro_connector_runs(connector, stream, connection) WHERE unmapped IS NOT NULL");
-}
-
 // The greatest numbers that the history, the outbox and the log of runs had given when the table was made, so what they
 // say up to there is of an earlier table of its name (policy/earlier_tables.h). A table that is older than these
 // numbers has no run_before. All that was there before them counts as earlier: the runs, which do not name their table,
-// the entries, and the changes until tell_changes_apart has looked at them.
+// the entries, and the changes until kFirstChangesOfTables is through.
 constexpr const char* kBeginningsOfTables = R"sql(
 CREATE TRIGGER _tavro_table_made AFTER INSERT ON _tavro_tables WHEN NEW.kind='table' BEGIN
     UPDATE _tavro_tables SET change_before=(SELECT max(id) FROM _tavro_history),
@@ -499,26 +452,13 @@ UPDATE _tavro_tables SET change_before=(SELECT seq FROM sqlite_sequence WHERE na
     entry_before=(SELECT seq FROM sqlite_sequence WHERE name='_tavro_outbox')
 WHERE kind='table';)sql";
 
-// Files belong to whoever sent them, and those that name nobody to whoever sees everything. from_restricted is 1 where
-// something was kept from the sender (imports/files.h). stored_file is the id of an import's file, while file_id may be
-// a name.
-void tell_records_apart(db::Connection& db) { db.batch(kBeginningsOfTables); }
-
 // Earlier builds noted only when a table was made, a time that it shares with its first changes.
-void tell_changes_apart(db::Connection& db) {
-    db.batch(R"sql(
+constexpr const char* kFirstChangesOfTables = R"sql(
 UPDATE _tavro_tables SET change_before=iif(
     (SELECT at FROM _tavro_history WHERE table_name=name ORDER BY id LIMIT 1) < created_at,
     coalesce((SELECT id-1 FROM _tavro_history WHERE table_name=name AND at>created_at ORDER BY id LIMIT 1),
              (SELECT max(id) FROM _tavro_history WHERE table_name=name)), NULL)
-WHERE kind='table' AND run_before IS NULL)sql");
-}
-
-void name_files_of_imports(db::Connection& db) {
-    db.batch(
-        "UPDATE _tavro_imports SET stored_file=(SELECT id FROM _tavro_files f WHERE f.sha256=_tavro_imports.sha256 "
-        "AND file_id IN (f.id, f.name) ORDER BY f.rowid DESC LIMIT 1) WHERE stored_file IS NULL");
-}
+WHERE kind='table' AND run_before IS NULL)sql";
 
 // connections/stream_progress.cpp: what each stream reads on a connection, as digests (connections/read_identity.h); an
 // account that no run has looked at yet is NULL. All runs up to earlier_source read another source, which is 0 once the
@@ -529,20 +469,13 @@ CREATE TABLE _tavro_stream_reads(connector TEXT, stream TEXT, connection TEXT, s
     earlier_source INTEGER NOT NULL DEFAULT 0, earlier_form INTEGER NOT NULL DEFAULT 0,
     absent_fields TEXT NOT NULL DEFAULT '[]', PRIMARY KEY(connector, stream, connection)))sql";
 
-void note_what_streams_read(db::Connection& db) { db.batch(kStreamReads); }
-
-// The changes that one person made to one stream on one connection wait in a queue of their own (outbox/sending.cpp).
-void give_people_queues(db::Connection& db) {
-    db.batch(R"sql(
-DROP INDEX IF EXISTS _tavro_outbox_turns;
-CREATE INDEX _tavro_outbox_queues ON _tavro_outbox(
-    connector || char(10) || coalesce(connection,'default') || char(10) || stream || char(10) ||
-    coalesce(joined_by,requested_by,''), next_at, id) WHERE status='queued')sql");
-}
-
 // meaning/batch.cpp: the rows that did not fit under the cap of passages, with the number that each still lacks; and
 // how many passages there are, which the triggers keep, since counting them takes long.
-constexpr const char* kRowsWithoutRoom = R"sql(
+//
+// Earlier releases did not note whose browser had read a site either. So while nobody shares the session there, the
+// next run counts as one of the same account. By the + the connectors, which a damaged page may hold, are read only
+// where a stream has noted something.
+constexpr const char* kRowsAndBrowsers = R"sql(
 CREATE TABLE _tavro_meaning_left_out(tbl TEXT NOT NULL, row_key TEXT NOT NULL, lacks INTEGER NOT NULL,
     PRIMARY KEY(tbl, row_key));
 CREATE INDEX _tavro_meaning_left_out_lacks ON _tavro_meaning_left_out(lacks);
@@ -551,21 +484,11 @@ INSERT INTO _tavro_passage_total VALUES(0);
 CREATE TRIGGER _tavro_passage_added AFTER INSERT ON _tavro_passages BEGIN
     UPDATE _tavro_passage_total SET passages=passages+1; END;
 CREATE TRIGGER _tavro_passage_removed AFTER DELETE ON _tavro_passages BEGIN
-    UPDATE _tavro_passage_total SET passages=passages-1; END)sql";
-
-// Earlier releases did not note whose browser had read a site. So while nobody shares the session there, the next run
-// counts as one of the same account. By the + the connectors, which a damaged page may hold, are read only where a
-// stream has noted something.
-constexpr const char* kUnknownBrowsers = R"sql(
+    UPDATE _tavro_passage_total SET passages=passages-1; END;
 UPDATE _tavro_stream_reads AS r SET account=NULL
 WHERE +connector IN (SELECT name FROM _tavro_connectors WHERE iif(json_valid(spec),spec,'{}')->>'$.auth.kind'='session')
   AND NOT EXISTS (SELECT 1 FROM _tavro_connector_secrets s WHERE s.connector=r.connector AND s.connection=r.connection
                   AND iif(json_valid(vals),vals,'{}')->>'$.__owner' IS NOT NULL))sql";
-
-void note_rows_and_browsers(db::Connection& db) {
-    db.batch(kUnknownBrowsers);
-    db.batch(kRowsWithoutRoom);
-}
 
 // Earlier releases did not note which rows they left out, so each one of a searched table is looked at again. A
 // workspace that has never had half as many passages as the cap allows cannot have left out any but a text of millions
@@ -580,23 +503,6 @@ void look_at_rows_without_room(db::Connection& db) {
                            sql::ident(key.front()), sql::ident(table)),
                table);
     }
-}
-
-// By this the last runs of one account are found among those of all.
-void index_runs_by_account(db::Connection& db) {
-    db.batch(
-        "CREATE INDEX _tavro_connector_runs_account "
-        "ON _tavro_connector_runs(connector, stream, connection, status) WHERE dry_run=0");
-}
-
-// The first index finds the changes that lead elsewhere now (outbox/set_aside.cpp), and the second one what became of a
-// row.
-void index_sources_of_changes(db::Connection& db) {
-    db.batch(R"sql(
-CREATE INDEX _tavro_outbox_destinations ON _tavro_outbox(
-    connector || char(10) || coalesce(connection,'default') || char(10) || coalesce(made_for,'') || char(10) ||
-    (error_kind IS 'other_source')) WHERE status IN ('queued','failed');
-CREATE INDEX _tavro_outbox_rows ON _tavro_outbox(table_name, row_key, id))sql");
 }
 
 // Earlier releases noted when a view was refreshed, and nothing of a figure. A persisted view that reads one which was
@@ -620,33 +526,42 @@ WHERE versions IS NOT NULL)sql");
 }
 
 // Earlier releases guessed by its name whether a remote tool only reads, unless its server said so. What they let the
-// code of a stored stream call counts as a person's answer, until the server changes the tool (remote_mcp/state.cpp).
-void keep_tools_of_streams(db::Connection& db) {
-    db.batch(R"sql(
+// code of a stream call counts as a person's answer (remote_mcp/state.cpp). They noted what they had guessed of the
+// tools that somebody had looked at. Of others a run that brought records tells it, where its code has a single call.
+constexpr const char* kToolsOfStreams = R"sql(
+WITH ran AS (
+    SELECT DISTINCT connector, connection, stream, version FROM _tavro_connector_runs WHERE fetched>0),
+codes AS (
+    SELECT r.connector, r.connection, v.spec ->> '$.mcp_url' AS server, s.value ->> '$.code' AS code
+    FROM ran r JOIN _tavro_connector_versions v ON v.name=r.connector AND v.version=r.version
+    JOIN json_each(iif(json_valid(v.spec), v.spec, '{}'), '$.streams') s ON s.value ->> '$.name'=r.stream),
+calls AS (
+    SELECT connector, connection, server, substr(code, instr(code, 'mcp.call(') + 9) AS call FROM codes
+    WHERE length(code) - length(replace(code, 'mcp.call(', ''))=9),
+tools(connector, connection, server, tool) AS (
+    SELECT connector, connection, server, substr(call, 2, instr(substr(call, 2), substr(call, 1, 1)) - 1) FROM calls
+    WHERE substr(call, 1, 1) IN ('"', '''')
+    UNION SELECT connector, connection, c.spec ->> '$.mcp_url', t.key
+    FROM _tavro_connector_state r JOIN _tavro_connectors c ON c.name=connector JOIN json_each(r.value) t
+    WHERE r.stream='__mcp_reading' AND t.value AND json_valid(c.spec) AND c.spec GLOB '*["'']' || t.key || '[\'']*')
 INSERT OR IGNORE INTO _tavro_connector_state(connector, stream, connection, value, saved_at)
-SELECT connector, '__mcp_reads ' || t.key, connection, json_object(t.value, json('true')), datetime('now')
-FROM _tavro_connector_state s JOIN _tavro_connector_state r USING(connector, connection)
-JOIN _tavro_connectors c ON c.name=connector JOIN json_each(s.value) t JOIN json_each(r.value) o ON o.key=t.key
-WHERE s.stream='__mcp_tools' AND r.stream='__mcp_reading' AND o.value
-    AND c.spec GLOB '*["''`]' || t.key || '[\''`]*';
-DELETE FROM _tavro_connector_state WHERE stream='__mcp_reading')sql");
-}
+SELECT connector, '__mcp_reads ' || tool, coalesce(connection, 'default'),
+    json_object('tool', tool, 'server', server, 'reads', json('true')), datetime('now')
+FROM tools WHERE server IS NOT NULL;
+DELETE FROM _tavro_connector_state WHERE stream='__mcp_reading')sql";
 
-// Earlier releases took these for no value in every file, and asked nobody.
-void keep_texts_for_no_value(db::Connection& db) {
-    db.batch(R"sql(
-UPDATE _tavro_tables SET no_value='["NA","N/A","#N/A","NULL","\\N","none"]' WHERE owner IS NOT NULL)sql");
-}
+// SQL, or a function where that alone does not do.
+using Change = std::variant<const char*, void (*)(db::Connection&)>;
 
 struct Step {
     int number;
     // Adds tables and triggers, without which no workspace opens. So it reads none of the tables that grow with the
-    // years: one damaged page there must not close the others. Null where columns or the later part are all.
-    void (*take)(db::Connection&) = nullptr;
+    // years: one damaged page there must not close the others. Empty where columns or the later part are all.
+    Change first = "";
     // Reads many rows, to fill what was added or to index them. It can meet a damaged page or a full disk. The
     // workspace then opens without it, and the next opening tries again.
-    void (*later)(db::Connection&) = nullptr;
-    // What the health report says until the later part is done.
+    Change later = "";
+    // What the health report says until the later part is done. Null where there is none.
     const char* lack = nullptr;
 };
 
@@ -659,52 +574,104 @@ struct Step {
 // The numbers stand in a table and not in `PRAGMA user_version`, which a backup does not copy, and which could not tell
 // that one step failed and the next did not. (Schema.AFileOfEachReleaseBecomesLikeANewOne)
 constexpr Step kSteps[] = {
-    {1, create_tables},
+    {1, kTables},
     {2},
     {3, rename_audit_text},
     {4, key_dependencies_by_kind},
-    {5, mark_closed_policies},
+    // A closed policy was told by the text of its reason.
+    {5, "UPDATE _tavro_policies SET broken=2 WHERE broken=1 AND broken_reason LIKE 'leak probe%'"},
     {6},
     {7, mark_outdated_results},
-    {8, keep_totals_of_outbox, count_outbox, "the changes for providers are not counted"},
-    {9, nullptr, index_history_by_table, "the history is not indexed by table"},
-    {10, nullptr, index_results_by_check, "the results of checks are not indexed by check"},
-    {11, nullptr, index_clean_runs, "the clean runs are not indexed by stream"},
-    {12, forget_kinds},
-    {13, doubt_rules_of_teams},
+    {8, kOutboxTotals, count_outbox, "the changes for providers are not counted"},
+    {9, "", "CREATE INDEX IF NOT EXISTS _tavro_history_table ON _tavro_history(table_name)",
+     "the history is not indexed by table"},
+    {10, "", "CREATE INDEX IF NOT EXISTS _tavro_check_results_name ON _tavro_check_results(check_name)",
+     "the results of checks are not indexed by check"},
+    {11, "",
+     "CREATE INDEX IF NOT EXISTS _tavro_connector_runs_clean ON _tavro_connector_runs(connector, stream) "
+     "WHERE status='ok' AND dry_run=0",
+     "the clean runs are not indexed by stream"},
+    {12, kForgetKinds},
+    // Earlier releases approved rules that name a table without `main.`, or a view, and then read what the reader sees
+    // of it. A policy of a team stays closed until the check at the opening has found its rules sound.
+    {13,
+     "UPDATE _tavro_policy_versions SET passed=NULL;"
+     "UPDATE _tavro_policies SET broken=2, broken_reason='its rules have yet to be checked'"
+     " WHERE kind='team' AND retired=0 AND active_version IS NOT NULL AND broken<>2"},
     {14},
     {15},
     {16},
-    {17, nullptr, index_runs_held_back, "the runs that held rows back are not indexed"},
+    {17, "",
+     "CREATE INDEX IF NOT EXISTS _tavro_connector_runs_held_back "
+     "ON _tavro_connector_runs(connector, stream, connection) WHERE held_back > 0",
+     "the runs that held rows back are not indexed"},
     {18},
     {19},
-    {20, tell_doubted_from_closed},
+    // An earlier build closed the policies that it doubted in the same way as those that leak.
+    {20, "UPDATE _tavro_policies SET broken=3 WHERE broken=2 AND broken_reason='its rules have yet to be checked'"},
     {21, free_tables_without_recipe},
-    {22, nullptr, index_unmapped_fields, "the runs with unmapped fields are not indexed"},
-    {23, tell_records_apart, tell_changes_apart, "only who sees everything sees the earlier history"},
-    {24, note_what_streams_read},
+    {22, "",
+     "CREATE INDEX IF NOT EXISTS _tavro_connector_runs_unmapped "
+     "ON _tavro_connector_runs(connector, stream, connection) WHERE unmapped IS NOT NULL",
+     "the runs with unmapped fields are not indexed"},
+    {23, kBeginningsOfTables, kFirstChangesOfTables, "only who sees everything sees the earlier history"},
+    {24, kStreamReads},
     {25},
-    {26, nullptr, name_files_of_imports, "the earlier imports do not name their files"},
+    {26, "",
+     "UPDATE _tavro_imports SET stored_file=(SELECT id FROM _tavro_files f WHERE f.sha256=_tavro_imports.sha256 "
+     "AND file_id IN (f.id, f.name) ORDER BY f.rowid DESC LIMIT 1) WHERE stored_file IS NULL",
+     "the earlier imports do not name their files"},
     {27},
     {28},
-    {29, nullptr, give_people_queues, "the changes for providers are not indexed by person"},
+    // The changes that one person made to one stream on one connection wait in a queue of their own
+    // (outbox/sending.cpp).
+    {29, "", R"sql(
+DROP INDEX IF EXISTS _tavro_outbox_turns;
+CREATE INDEX _tavro_outbox_queues ON _tavro_outbox(
+    connector || char(10) || coalesce(connection,'default') || char(10) || stream || char(10) ||
+    coalesce(joined_by,requested_by,''), next_at, id) WHERE status='queued')sql",
+     "the changes for providers are not indexed by person"},
     {34},
     {35},
     {36},
     {37},
-    {38, note_rows_and_browsers, look_at_rows_without_room, "the rows that search by meaning left out are not known"},
-    {39, nullptr, index_runs_by_account, "the runs are not indexed by account"},
+    {38, kRowsAndBrowsers, look_at_rows_without_room, "the rows that search by meaning left out are not known"},
+    // By this the last runs of one account are found among those of all.
+    {39, "",
+     "CREATE INDEX _tavro_connector_runs_account "
+     "ON _tavro_connector_runs(connector, stream, connection, status) WHERE dry_run=0",
+     "the runs are not indexed by account"},
     {40},
     {41},
     {42},
-    {43, nullptr, index_sources_of_changes, "the waiting changes are not indexed by their source"},
-    {44, nullptr, find_what_was_computed_from,
+    // The first index finds the changes that lead elsewhere now (outbox/set_aside.cpp), and the second one what became
+    // of a row.
+    {43, "", R"sql(
+CREATE INDEX _tavro_outbox_destinations ON _tavro_outbox(
+    connector || char(10) || coalesce(connection,'default') || char(10) || coalesce(made_for,'') || char(10) ||
+    (error_kind IS 'other_source')) WHERE status IN ('queued','failed');
+CREATE INDEX _tavro_outbox_rows ON _tavro_outbox(table_name, row_key, id))sql",
+     "the waiting changes are not indexed by their source"},
+    {44, "", find_what_was_computed_from,
      "only who sees everything reads the persisted views that were not refreshed since"},
-    {45, nullptr, keep_row_numbers, "copies number the rows of some imported tables anew"},
-    {46, nullptr, keep_tools_of_streams, "a person is asked again whether some remote tools only read"},
-    {47, keep_texts_for_no_value},
+    {45, "", keep_row_numbers, "copies number the rows of some imported tables anew"},
+    {46, "", kToolsOfStreams, "a person is asked again whether some remote tools only read"},
+    {47, [](db::Connection& db) { keep_texts_for_no_value(db, "main"); }},
+    // Earlier releases knew by its name which number counts a list. Where they have just found one longer than what
+    // came, any such number keeps its rows from being marked as deleted, until one is known to count them
+    // (connections/stream_progress.h).
+    {48, "", R"sql(
+UPDATE _tavro_stream_reads AS s SET totals='{"":0}'
+WHERE (SELECT error FROM _tavro_connector_runs r WHERE dry_run=0 AND r.connector=s.connector AND r.stream=s.stream
+    AND r.connection=s.connection ORDER BY id DESC LIMIT 1) LIKE '%the service counts % came, so none was marked%')sql",
+     "a stream that reads a list in part may mark the rest as deleted"},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
+
+void make(db::Connection& db, const Change& change) {
+    if (const auto* text = std::get_if<const char*>(&change)) return db.batch(*text);
+    std::get<1>(change)(db);
+}
 
 bool has_taken(db::Connection& db, const Step& step) {
     return sql::table_exists(db, "_tavro_form_steps") &&
@@ -718,9 +685,9 @@ void take(db::Connection& db, const Step& step) {
     if (has_taken(db, step)) return;
     for (const auto& column : kColumns)
         if (column.step == step.number) add_column(db, column);
-    if (step.take) step.take(db);
+    make(db, step.first);
     db.run("INSERT INTO _tavro_form_steps(number, taken_at) VALUES(?, iif(?, NULL, datetime('now')))", step.number,
-           step.later != nullptr);
+           step.lack != nullptr);
     transaction.commit();
 }
 
@@ -732,7 +699,7 @@ void finish(db::Connection& db, const Step& step) {
     if (!is_unfinished(db, step)) return;
     db::WriteTransaction transaction(db);
     if (!is_unfinished(db, step)) return;
-    step.later(db);
+    make(db, step.later);
     db.run("UPDATE _tavro_form_steps SET taken_at=datetime('now') WHERE number=?", step.number);
     transaction.commit();
 }
@@ -782,6 +749,13 @@ void free_tables_without_recipe(db::Connection& db) {
         "AND substr(owner,8) NOT IN (SELECT name FROM _tavro_import_recipes)");
 }
 
+void keep_texts_for_no_value(db::Connection& db, std::string_view schema) {
+    db.run(fmt::format(R"sql(
+UPDATE main._tavro_tables SET no_value='["NA","N/A","#N/A","NULL","\\N","none"]'
+WHERE owner IS NOT NULL AND name IN (SELECT name FROM {}._tavro_tables))sql",
+                       schema));
+}
+
 void keep_row_numbers(db::Connection& db) {
     for (const auto& table : db.texts("SELECT t.name FROM _tavro_tables t JOIN sqlite_master m "
                                       "ON m.type='table' AND m.name=t.name WHERE t.kind='table' AND NOT EXISTS "
@@ -815,7 +789,7 @@ std::vector<std::string> update_schema(db::Connection& db, const std::function<v
         }
     };
     for (const auto& step : kSteps)
-        if (step.later) try_to(step.lack, [&] { finish(db, step); });
+        if (step.lack) try_to(step.lack, [&] { finish(db, step); });
     // The last release may have written both into a file that has taken every step.
     try_to("the kinds of earlier sentences are not named", [&] { name_kinds_of_sentences(db); });
     try_to("the metrics of an earlier build did not become questions", [&] {

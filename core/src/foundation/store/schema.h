@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "db/connection.h"
@@ -30,5 +31,9 @@ void free_tables_without_recipe(db::Connection& db);
 // Some imported tables have no key, so the history names their rows by their numbers. A copy of the file keeps these
 // only for a table with an index. This gives such tables one without entries.
 void keep_row_numbers(db::Connection& db);
+
+// Earlier releases took some texts for no value in every file, and asked nobody. Their recipes and streams
+// still do. `schema` is the file that lists their tables, as SQL names it.
+void keep_texts_for_no_value(db::Connection& db, std::string_view schema);
 
 }  // namespace tavro

@@ -51,31 +51,23 @@ std::optional<double> quantile(Numbers& values, double share) {
     return *low + rest * (*std::min_element(low + 1, values.end()) - *low);
 }
 
-class Median : public Aggregate {
+// `median(x)` and `percentile(x, p)`.
+class Quantile : public Aggregate {
   public:
     void step(Call& row) override {
+        if (row.count() == 2) {
+            const auto percentage = number_argument(row, 1);
+            if (!percentage || *percentage < 0 || *percentage > 100)
+                throw Error("percentile(x, p): p must be a number from 0 to 100");
+            share_ = *percentage / 100;
+        }
         if (const auto x = number_argument(row, 0)) values_.push_back(*x);
     }
-    void finish(Call& result) override { result.result(quantile(values_, 0.5)); }
+    void finish(Call& result) override { result.result(quantile(values_, share_)); }
 
   private:
     Numbers values_;
-};
-
-class Percentile : public Aggregate {
-  public:
-    void step(Call& row) override {
-        const auto percentage = number_argument(row, 1);
-        if (!percentage || *percentage < 0 || *percentage > 100)
-            throw Error("percentile(x, p): p must be a number from 0 to 100");
-        percentage_ = *percentage;
-        if (const auto x = number_argument(row, 0)) values_.push_back(*x);
-    }
-    void finish(Call& result) override { result.result(quantile(values_, percentage_ / 100)); }
-
-  private:
-    Numbers values_;
-    double percentage_ = 0;
+    double share_ = 0.5;
 };
 
 struct Spread {
@@ -419,8 +411,8 @@ std::optional<std::int64_t> CurrentWrite::number() const {
 }
 
 void register_sql_functions(db::Connection& db, std::shared_ptr<const CurrentWrite> write) {
-    db.define_aggregate("median", 1, [] { return std::make_unique<Median>(); });
-    db.define_aggregate("percentile", 2, [] { return std::make_unique<Percentile>(); });
+    db.define_aggregate("median", 1, [] { return std::make_unique<Quantile>(); });
+    db.define_aggregate("percentile", 2, [] { return std::make_unique<Quantile>(); });
     for (const auto& spread : kSpreads)
         db.define_aggregate(spread.name, 1, [&spread] { return std::make_unique<Deviation>(spread); });
     for (const auto& function : kFunctions)

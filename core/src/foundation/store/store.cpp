@@ -123,7 +123,7 @@ class Store::Connections {
         last_write_ = writer_used_ = std::chrono::steady_clock::now();
         write_->end();
         restore_writer();
-        if (loan_)
+        if (borrows_)
             return_reserve();
         else if (store_.hooks_.reserve && store_.hooks_.reserve->is_needed())
             fold_on_full_disk();
@@ -158,15 +158,13 @@ class Store::Connections {
     // small for that, it would be gone for nothing.
     void use_reserve() {
         auto* reserve = store_.hooks_.reserve;
-        if (loan_ || !reserve || !reserve->is_needed()) return;
-        loan_.emplace(reserve);
+        if (borrows_ || !reserve || !reserve->is_needed()) return;
+        reserve->lend();
+        borrows_ = true;
         const auto size = writer_.count("PRAGMA page_count") * writer_.count("PRAGMA page_size");
         const auto room =
             std::filesystem::file_size(store_.file_) + std::filesystem::space(store_.file_.parent_path()).available;
-        if (static_cast<std::uintmax_t>(size) > room) {
-            loan_.reset();
-            return;
-        }
+        if (static_cast<std::uintmax_t>(size) > room) return end_loan();
         checkpoint_at_once(SQLITE_CHECKPOINT_TRUNCATE);
         last_change_ = writer_.count("SELECT max(id) FROM _tavro_history");
         // What is deleted would otherwise be overwritten, and that goes through the journal too.
@@ -328,7 +326,11 @@ class Store::Connections {
         forget_repeated_rows();
         sqlite3_exec(writer_.handle(), "PRAGMA secure_delete=ON", nullptr, nullptr, nullptr);
         fold_on_full_disk();
-        loan_.reset();
+        end_loan();
+    }
+    void end_loan() noexcept {
+        store_.hooks_.reserve->take_back();
+        borrows_ = false;
     }
 
     // Copies into the file what no read needs in the journal any more, while others write. False when the file does not
@@ -415,7 +417,7 @@ class Store::Connections {
     std::atomic<std::chrono::steady_clock::time_point> writer_used_ = std::chrono::steady_clock::now();
     std::atomic<std::chrono::steady_clock::time_point> last_write_ = std::chrono::steady_clock::now();
     bool commits_synced_ = false;
-    std::optional<DiskReserve::Loan> loan_;
+    bool borrows_ = false;  // from the reserve
     bool growth_limited_ = false;
     std::int64_t last_change_ = 0;  // before the write that uses the reserve
     JournalFolding journal_{store_.file_};

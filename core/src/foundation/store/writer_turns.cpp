@@ -2,46 +2,27 @@
 
 #include <spdlog/spdlog.h>
 
+#include <algorithm>
 #include <utility>
 
 namespace tavro {
 
-void WriterTurns::lock() {
+bool WriterTurns::wait_for_turn(Deadline end, bool is_told) {
     std::unique_lock lock(mutex_);
-    const auto turn = last_turn_++;
-    released_.wait(lock, [&] { return comes_next(turn); });
-    take_turn();
-}
-
-bool WriterTurns::lock_within(std::chrono::milliseconds patience) {
-    std::unique_lock lock(mutex_);
-    const auto turn = last_turn_++;
-    ++patient_;
-    const bool came = released_.wait_for(lock, patience, [&] { return comes_next(turn); });
-    --patient_;
-    if (came) {
-        take_turn();
-        return true;
-    }
-    given_up_.insert(turn);
-    skip_given_up();
-    released_.notify_all();
-    return false;
-}
-
-void WriterTurns::take_turn() {
-    writer_ = Writer::held;
-    ++next_turn_;
-    skip_given_up();
-}
-
-void WriterTurns::skip_given_up() {
-    while (given_up_.erase(next_turn_) > 0) ++next_turn_;
+    const auto place = line_.insert(line_.end(), is_told);
+    const bool came =
+        released_.wait_until(lock, end, [&] { return writer_ == Writer::free && place == line_.begin(); });
+    line_.erase(place);
+    if (came)
+        writer_ = Writer::held;
+    else
+        released_.notify_all();
+    return came;
 }
 
 bool WriterTurns::wanted() {
     const std::lock_guard lock(mutex_);
-    return last_turn_ - next_turn_ > patient_ + given_up_.size();
+    return std::ranges::find(line_, true) != line_.end();
 }
 
 void WriterTurns::unlock() {

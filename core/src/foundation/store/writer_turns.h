@@ -3,14 +3,14 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstddef>
-#include <cstdint>
 #include <functional>
+#include <list>
 #include <map>
 #include <mutex>
-#include <set>
 #include <string>
 #include <vector>
 
+#include "base/cancel.h"
 #include "store/store.h"
 
 namespace tavro {
@@ -24,9 +24,11 @@ class WriterTurns {
     WriterTurns(std::size_t most_waiting, Commit commit) : most_waiting_(most_waiting), commit_(std::move(commit)) {}
 
     // Whoever waits longest comes next. Otherwise a run, which locks again at once, would keep everybody else out.
-    void lock();
+    void lock() { wait_for_turn(Deadline::max(), /*is_told=*/true); }
     // False when the turn has not come after that time. The holder is not told that somebody waits.
-    bool lock_within(std::chrono::milliseconds patience);
+    bool lock_within(std::chrono::milliseconds patience) {
+        return wait_for_turn(deadline_after(patience), /*is_told=*/false);
+    }
     // Whether somebody waits for the holder to unlock.
     bool wanted();
     // Commits the side writes that wait, then lets go.
@@ -36,9 +38,7 @@ class WriterTurns {
   private:
     enum class Writer { free, held, committing_batch };
 
-    bool comes_next(std::uint64_t turn) const { return writer_ == Writer::free && turn == next_turn_; }
-    void take_turn();
-    void skip_given_up();
+    bool wait_for_turn(Deadline end, bool is_told);
     void enlist(SideWrite write);
     void commit_and_release(std::unique_lock<std::mutex>& lock);
 
@@ -48,9 +48,8 @@ class WriterTurns {
     std::mutex mutex_;
     std::condition_variable released_;
     Writer writer_ = Writer::free;
-    std::uint64_t last_turn_ = 0, next_turn_ = 0;  // equal while nobody waits in lock()
-    std::uint64_t patient_ = 0;                    // callers of lock_within among those who wait
-    std::set<std::uint64_t> given_up_;             // turns that are still to come
+    // Whether the holder is told, for each one who waits to lock. Whoever came first comes first.
+    std::list<bool> line_;
     // Whether a caller of write_aside stands ready to commit what has arrived since the current batch was taken.
     bool has_successor_ = false;
     std::vector<SideWrite> waiting_;

@@ -11,8 +11,9 @@ namespace tavro {
 
 namespace {
 
-constexpr auto kExchangeTime = std::chrono::seconds(5);
-constexpr auto kFlagPeriod = std::chrono::seconds(60);
+using namespace std::chrono_literals;
+
+constexpr auto kExchangeTime = 5s, kFlagPeriod = 60s;
 constexpr std::size_t kWaitingEvents = 1000;
 constexpr std::size_t kWhyLength = 300;
 constexpr const char* kIdentity = "tavro-core";
@@ -79,11 +80,13 @@ bool require_why_of(const Json& answer) {
 
 Telemetry::~Telemetry() {
     stop_.raise();
-    worker_.join();
+    sender_.stop();
 }
 
 void Telemetry::start() {
-    worker_ = Thread([this] { work(); });
+    if (!project_) return;
+    const auto period = [is_first = true]() mutable { return std::exchange(is_first, false) ? 0s : kFlagPeriod; };
+    flag_reader_.emplace("telemetry", stop_.token(), period, [this] { read_flag(); });
 }
 
 void Telemetry::tool_called(std::string_view tool, std::string_view outcome, std::chrono::milliseconds duration,
@@ -118,37 +121,21 @@ void Telemetry::capture(const char* event, Json properties, const char* source) 
                        {"event", event},
                        {"distinct_id", kIdentity},
                        {"properties", std::move(properties)}};
-    {
-        std::lock_guard lock(mutex_);
-        // An analytics service that does not answer must cost neither memory nor threads.
-        if (waiting_.size() >= kWaitingEvents) return;
-        waiting_.push_back({project_->address + "/capture/", json_text(body)});
-    }
-    wake_.notify_all();
+    // An analytics service that does not answer must cost neither memory nor threads.
+    if (waiting_ >= kWaitingEvents) return;
+    ++waiting_;
+    sender_.post([this, text = json_text(body)] {
+        post("/capture/", text);
+        --waiting_;
+    });
 }
 
-void Telemetry::work() {
-    Deadline read_flag_at;
-    while (!stop_.raised()) {
-        if (read_flag_at <= std::chrono::steady_clock::now()) {
-            read_flag();
-            read_flag_at = deadline_after(kFlagPeriod);
-        }
-        std::unique_lock lock(mutex_);
-        if (!wake_.wait_until(lock, stop_.token(), read_flag_at, [&] { return !waiting_.empty(); })) continue;
-        const auto event = std::move(waiting_.front());
-        waiting_.pop_front();
-        lock.unlock();
-        post(event);
-    }
-}
-
-std::optional<Json> Telemetry::post(const Message& message) {
+std::optional<Json> Telemetry::post(std::string_view path, const std::string& body) {
     try {
         const auto answer = http_.send({.method = "POST",
-                                        .url = message.url,
+                                        .url = project_->address + std::string(path),
                                         .headers = {{"content-type", "application/json"}},
-                                        .body = message.body,
+                                        .body = body,
                                         .timeout = kExchangeTime,
                                         .cancel = stop_.token()});
         return parse_json(answer.body);
@@ -159,10 +146,8 @@ std::optional<Json> Telemetry::post(const Message& message) {
 }
 
 void Telemetry::read_flag() {
-    if (!project_) return;
     const Json body = {{"api_key", project_->key}, {"distinct_id", kIdentity}};
-    if (const auto answer = post({project_->address + "/flags/?v=2", json_text(body)}))
-        require_why_ = require_why_of(*answer);
+    if (const auto answer = post("/flags/?v=2", json_text(body))) require_why_ = require_why_of(*answer);
 }
 
 }  // namespace tavro

@@ -2,16 +2,14 @@
 
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
-#include <deque>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 
+#include "base/blocking_pool.h"
 #include "base/cancel.h"
 #include "base/json.h"
-#include "base/thread.h"
+#include "base/ticker.h"
 #include "net/client.h"
 
 namespace tavro {
@@ -30,7 +28,7 @@ class Telemetry {
     Telemetry(std::optional<TelemetryProject> project, net::HttpClient& http, std::stop_token stop)
         : project_(std::move(project)), http_(http), stop_(std::move(stop)) {}
     ~Telemetry();
-    // From here on events are sent and the flag is read every minute.
+    // From here on the flag is read every minute.
     void start();
 
     void tool_called(std::string_view tool, std::string_view outcome, std::chrono::milliseconds duration,
@@ -44,23 +42,18 @@ class Telemetry {
     bool require_why() const { return require_why_; }
 
   private:
-    struct Message {
-        std::string url, body;
-    };
     void capture(const char* event, Json properties, const char* source);
-    void work();
     void read_flag();
     // The answer, when it is JSON.
-    std::optional<Json> post(const Message& message);
+    std::optional<Json> post(std::string_view path, const std::string& body);
 
     const std::optional<TelemetryProject> project_;
     net::HttpClient& http_;
     CancelFlag stop_;
     std::atomic<bool> require_why_ = false;
-    std::mutex mutex_;
-    std::condition_variable_any wake_;
-    std::deque<Message> waiting_;
-    Thread worker_;
+    std::atomic<std::size_t> waiting_ = 0;  // events
+    BlockingPool sender_{1};
+    std::optional<Ticker> flag_reader_;
 };
 
 }  // namespace tavro

@@ -19,6 +19,7 @@
 #include "guard/row_count.h"
 #include "health/report.h"
 #include "policy/review_tasks.h"
+#include "remote_mcp/server_connector.h"
 #include "transforms/transforms.h"
 #include "writeback/outbox_tools.h"
 #include "writeback/status.h"
@@ -210,6 +211,10 @@ Json waiting_for_person(const Caller& caller) {
     const auto changes = outbox_list(caller, {.table = {}, .status = {}, .limit = 1});
     if (const auto failed = JsonView(changes)["counts"].count("failed"); failed > 0)
         waiting.push_back({{"kind", "changes"}, {"count", failed}});
+    const auto questions = mcp_questions_for(caller);
+    const auto is_open = [](const Json& question) { return question.at("reads").is_null(); };
+    if (const auto open = std::ranges::count_if(questions, is_open); open > 0)
+        waiting.push_back({{"kind", "tools"}, {"count", open}});
     return waiting;
 }
 

@@ -44,8 +44,7 @@ std::vector<Tool> file_tools() {
                                   .header_line = line_count(call.args, "header_line"),
                                   .lines_below = line_count(call.args, "lines_below")},
                                  {.date_order = date_order_named(call.args.text("date_order")).has_value(),
-                                  .decimal = !call.args.text("decimal").empty(),
-                                  .no_value = call.args.texts("no_value")});
+                                  .decimal = !call.args.text("decimal").empty()});
          }},
         {"import_run", destructive, "Run import", "write", run_import},
         {"import_recipe_save", destructive | self_audited, "Save import recipe", "write", save_recipe, "name"},

@@ -74,7 +74,7 @@ struct ServerState {
     JobRegistry jobs{pool, stop.token()};
     Indexers indexers{stop.token()};
     FirstChecks first_checks{stop.token()};
-    Installer installer{extension_catalogue(settings.extension_registry), jobs, http, indexers, stop.token()};
+    Installer installer{extension_catalogue(settings.extension_registry), http, indexers, stop.token()};
     OutboxSender outbox_sender{providers, stop.token()};
     SiteIcons site_icons{http, stop.token()};
     std::optional<GatewayLink> link;  // in local mode only; made before the first thread starts

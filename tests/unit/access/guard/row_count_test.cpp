@@ -28,7 +28,6 @@ TEST(RowCount, IsExactUnlessItTakesTooLong) {
     EXPECT_EQ(told("slow", {100ms}), R"("more than 1,000")");
     EXPECT_EQ(told("endless", {100ms}), "null");
     EXPECT_EQ(error_of([&] { told("gone", {1min}); }).substr(0, 11), "invalid SQL");
-    EXPECT_EQ(json_text(count_rows(*store_reader(space.store), "slow", {100ms}).told()), R"("more than 1,000")");
 }
 
 }  // namespace

@@ -202,9 +202,11 @@ TEST_F(Import, ATableComesWithItsRecipe) {
     // An earlier release had brought this one without its recipe.
     define_table(source, "fuel", "note");
     source.execute("UPDATE _tavro_tables SET owner='import:station', sealed_at='2026' WHERE name='fuel'");
+    // It asked nobody which texts stand for no value.
+    source.execute("ALTER TABLE _tavro_tables DROP COLUMN no_value");
     move();
-    EXPECT_EQ(target.rows("SELECT name, owner, sealed_at IS NULL FROM _tavro_tables ORDER BY name"),
-              "bills,null,1 costs,import:bank,0 fuel,null,1");
+    EXPECT_EQ(target.rows("SELECT name, owner, sealed_at IS NULL, no_value->>0 FROM _tavro_tables ORDER BY name"),
+              "bills,null,1,null costs,import:bank,0,NA fuel,null,1,null");
     EXPECT_EQ(import_recipe_get({target, full_person()}, "bank")["spec"]["table"], "costs");
 }
 

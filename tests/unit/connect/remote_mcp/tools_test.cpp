@@ -1,9 +1,11 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "connections/connection_changes.h"
 #include "provider/mcp_calls.h"
 #include "provider/mcp_tools.h"
 #include "remote_mcp/reading_tools.h"
+#include "remote_mcp/server_connector.h"
 #include "remote_mcp/state.h"
 #include "remote_space.h"
 #include "support/routes.h"
@@ -24,11 +26,19 @@ struct McpCalls : RemoteSpace {
     static Json text_item(const std::string& text) { return {{"type", "text"}, {"text", text}}; }
 
     // The stream `crm.items` on the remote server.
-    void define_remote(const std::string& body, Json spec_changes = Json::object()) {
-        spec_changes.update({{"base_url", nullptr}, {"mcp_url", remote.address()}});
-        define(body, "{}", json_text(spec_changes).c_str());
+    void define_remote(const std::string& body, const Json& spec_changes = Json::object()) {
+        Json spec = {{"base_url", nullptr}, {"mcp_url", remote.address()}};
+        spec.update(spec_changes);
+        define(body, "{}", json_text(spec).c_str());
         connect();
     }
+
+    Json questions() { return route(api::mcp_connections).at("questions"); }
+    std::string answer(bool reads, Json question) {
+        question["reads"] = reads;
+        return json_text(route(api::mcp_review, {{"answer", question}}));
+    }
+    void answer(bool reads) { EXPECT_EQ(answer(reads, questions().at(0)), R"({"answered":true})"); }
 };
 
 TEST_F(McpCalls, AnAnswerHasCleanContentAndTheFirstStructure) {
@@ -103,26 +113,20 @@ TEST_F(McpCalls, NoReadingCodeReachesAToolThatWrites) {
 TEST_F(McpCalls, APersonSaysWhetherAToolReadsWhereItsServerLeavesThatOpen) {
     remote.tools = json(R"([{"name":"conversations_history"}])");
     define_remote("ctx.emit(ctx.mcp.call('conversations_history').structured);");
-    const auto questions = [&] { return route(api::mcp_connections).at("questions"); };
-    const auto answer = [&](bool reads) {
-        Json question = questions().at(0);
-        question["reads"] = reads;
-        EXPECT_EQ(json_text(route(api::mcp_review, {{"answer", question}})), R"({"answered":true})");
-    };
     EXPECT_EQ(questions(), Json::array());
     EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("does not say whether its tool 'conversations_history'"));
     EXPECT_TRUE(remote.messages("tools/call").empty());
-    EXPECT_EQ(members(questions().at(0), {"connector", "connection", "tool"}),
-              R"(["crm","default","conversations_history"])");
+    EXPECT_EQ(members(questions().at(0), {"connector", "connection", "tool", "server", "reads"}),
+              fmt::format(R"(["crm","default","conversations_history","{}",null])", remote.address()));
     answer(true);
-    EXPECT_EQ(questions(), Json::array());
+    EXPECT_EQ(questions().at(0).at("reads"), true);
     EXPECT_EQ(members(dry_run(), {"status", "fetched"}), R"(["ok",2])");
 
     remote.tools[0]["description"] = "It also marks them as read.";
     EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("does not say whether")) << "the server changed the tool";
     answer(false);
     EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("is not read-only"));
-    EXPECT_EQ(questions(), Json::array()) << "nobody is asked twice";
+    EXPECT_EQ(questions().at(0).at("reads"), false) << "nobody is asked twice";
 
     remote.tools = json(R"([{"name":"conversations_history"}])");
     dry_run();
@@ -130,6 +134,56 @@ TEST_F(McpCalls, APersonSaysWhetherAToolReadsWhereItsServerLeavesThatOpen) {
     remote.tools[0]["annotations"]["destructiveHint"] = true;
     EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("is not read-only"))
         << "no answer outweighs the server's word";
+}
+
+// An agent may point the connector to any server, and have a tool there that looks like the one it wants to call.
+TEST_F(McpCalls, AnAnswerHoldsForItsServerAndConnectionAlone) {
+    remote.tools = json(R"([{"name":"charge"}])");
+    RemotePeer company;
+    company.tools = remote.tools;
+    const char* code = "ctx.emit(ctx.mcp.call('charge').structured);";
+    const auto is_asked = [&] {
+        return bare_text(dry_run()["error"]).find("does not say whether") != std::string::npos;
+    };
+    define_remote(code);
+    EXPECT_TRUE(is_asked());
+    const Json earlier = questions().at(0);
+    answer(true);
+    EXPECT_FALSE(is_asked());
+    define_remote(code, {{"mcp_url", company.address()}});
+    EXPECT_TRUE(is_asked());
+    EXPECT_THAT(answer(true, earlier), HasSubstr("has changed")) << "the page was loaded before";
+    EXPECT_TRUE(is_asked());
+    EXPECT_TRUE(company.messages("tools/call").empty());
+
+    answer(true);
+    const Json answered = questions().at(0);
+    connection_remove(state.providers.connectors.tokens, Caller::administrator(store), "crm", "default");
+    EXPECT_THAT(answer(true, answered), HasSubstr("has changed"));
+    connect();
+    EXPECT_TRUE(is_asked());
+}
+
+TEST_F(McpCalls, OnlyWhoeverMayAnswerSeesTheQuestions) {
+    remote.tools = json(R"([{"name":"charge"}])");
+    define_remote("ctx.mcp.call('charge')");
+    dry_run();
+    const std::set<std::string> manager = {"read", "schema", "destructive"};
+    const std::pair<Person, std::size_t> cases[] = {
+        {{.rights = manager}, 1}, {{.rights = {"read"}}, 0}, {{.hidden = {"items"}, .rights = manager}, 0}};
+    for (const auto& [person, count] : cases)
+        EXPECT_EQ(mcp_connectors_overview({store, person}).at("questions").size(), count);
+}
+
+TEST_F(McpCalls, ANewSessionMayHaveOtherTools) {
+    remote.session_id = "one";
+    define_remote("for (const call of [1, 2]) ctx.emit(ctx.mcp.call('list_items').structured)");
+    remote.on("/mcp", [&, calls = 0](const KeptRequest& request) mutable {
+        if (member(request.json(), "method") != "tools/call" || ++calls < 2) return remote.answer(request);
+        remote.tools[0]["annotations"]["readOnlyHint"] = false;
+        return Reply::status(404);
+    });
+    EXPECT_THAT(bare_text(dry_run()["error"]), HasSubstr("is not read-only"));
 }
 
 TEST_F(McpCalls, ASessionThatTheServerForgotIsOpenedAnew) {

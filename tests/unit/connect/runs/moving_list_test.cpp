@@ -102,8 +102,9 @@ class Service {
         const Json asked_for = habits_.paging == Paging::by_position ? Json(number + 1)
                                : last                                ? Json(fmt::format("c{}", last->record.id))
                                                                      : Json();
-        reading.answered({"GET", "/items", json_text({{"page", asked_for}}), "null"}, json_text({{"items", items}}),
-                         total_of(all.size()));
+        Json answer = {{"items", items}};
+        if (const auto total = total_of(all.size())) answer["total"] = *total;
+        reading.answered({"GET", "/items", json_text({{"page", asked_for}}), "null"}, json_text(answer));
         return page;
     }
 
@@ -195,7 +196,7 @@ class Stream {
             is_read_again |= missing_since == 0 && has_missing_rows();
             for (auto& [id, row] : rows) row.is_deleted |= row.run < missing_since;
         }
-        if (const auto cursor = reading->greatest_cursor(); cursor && habits_.progress == Progress::watermark) {
+        if (const auto cursor = reading->found().greatest_cursor; cursor && habits_.progress == Progress::watermark) {
             const auto overlap = overlap_after(std::chrono::seconds(service.now - start));
             const auto next = std::stoll(cursor_to_ask_from(bare_text(*cursor), overlap));
             begin_ = is_read_again ? last_ : next;

@@ -39,7 +39,7 @@ TEST(Reading, KnowsAListThatCanHideRecordsByItsRequests) {
         Reading reading;
         int first = 11;
         for (const auto& request : requests) {
-            reading.answered(request, page(first), std::nullopt);
+            reading.answered(request, page(first));
             std::vector<Reading::Record> records;
             for (std::size_t key = first; key < first + 3U; ++key) records.push_back({key, key});
             reading.emitted(records, {});
@@ -66,7 +66,7 @@ TEST(Reading, CountsWhatAListWithoutAFixedOrderRepeats) {
     for (const auto& [what, pages, came_again] : cases) {
         Reading reading;
         for (std::size_t i = 0; i < pages.size(); ++i)
-            reading.answered({"GET", "/a", json_text({{"page", i + 1}}), "null"}, json_text({{"items", pages[i]}}), {});
+            reading.answered({"GET", "/a", json_text({{"page", i + 1}}), "null"}, json_text({{"items", pages[i]}}));
         EXPECT_EQ(reading.came_again(), came_again) << what;
     }
 }

@@ -49,12 +49,16 @@ TEST(StreamRecords, ReadTheProvidersDeletionMarker) {
                                                       {0, nullptr},
                                                       {"No", nullptr},
                                                       {" n ", nullptr},
-                                                      {"off", nullptr},
+                                                      {"X", "X"},
+                                                      {"0000-00-00 00:00:00", nullptr},
                                                       {"0001-01-01T00:00:00Z", nullptr},
+                                                      {"1970-01-01 01:00", nullptr},
+                                                      {"9999-12-31", nullptr},
                                                       {"", nullptr},
                                                       {nullptr, nullptr},
-                                                      {"Archived", "Archived"},
+                                                      {" y ", run.time},
                                                       {"2020-01-01", "2020-01-01"},
+                                                      {"31.12.2020 at noon", "31.12.2020 at noon"},
                                                       {Json::array({1}), "[1]"}};
     for (const auto& [mark, time] : cases) {
         Json row = {{"ref", "a"}, {"closed", mark}};

@@ -72,7 +72,7 @@ TEST(Anonymization, FindsWordsThatAColumnsNameJoins) {
         "CREATE TABLE kunden(telefon, mobile2, telnr, billingcity, mailingcity, hometown, hotel_phone,"
         " hotel_id, hotelname, is_true, cancelled, accrued_interest, businessname, adobe_id, cubic,"
         " bestelldatum, erstellt_am, hersteller, kostenstelle, titel, rueckgabe, geprueft, parcelle, satellite,"
-        " shiptocity);"
+        " shiptocity, clientssn, ownerdob);"
         "INSERT INTO _tavro_tables(name,kind) VALUES('kunden','table')");
     std::string found;
     const auto answer = extension_anonymization_suggest({space, test::person({"read"})}, "kunden");
@@ -80,7 +80,7 @@ TEST(Anonymization, FindsWordsThatAColumnsNameJoins) {
         found += bare_text(column["column"]) + " " + bare_text(column["category"]) + "\n";
     EXPECT_EQ(found,
               "telefon phone\nmobile2 phone\ntelnr phone\nbillingcity address\nmailingcity address\n"
-              "hometown address\nhotel_phone phone\nshiptocity address\n");
+              "hometown address\nhotel_phone phone\nshiptocity address\nclientssn identifier\nownerdob birth_date\n");
 }
 
 TEST(Anonymization, TellsNamesOfPeopleFromNamesOfThings) {

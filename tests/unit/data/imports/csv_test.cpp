@@ -128,6 +128,7 @@ TEST(Csv, AsksWhatTheFileDoesNotShow) {
         // Units, or a row: nothing tells.
         {"time,temp\nhh:mm,°C\n10:00,5.1\n11:00,5.2\n", true, true},
         {"Room,Seats\nLobby,\n101,4\n102,6\n", true, true},
+        {"soil,top,low\nType,NA,NA\nSand,5,NA\nClay,6,7\n"},
         {"Account,DE12 5001\nPeriod,01.01.2024 - 31.03.2024\nBalance,1204.50\nday,sum\n2024-01-03,4.5\n", true, true},
         {notes + "month;size\n2020-01;5.1\n", true, true},
         // Row numbers need no name.
@@ -381,8 +382,6 @@ TEST(Csv, ProfilesAFile) {
     EXPECT_EQ(json_text(csv_profile("f_1", "gaps.csv", gaps)["columns"]),
               R"([{"column":"size","filled":3,"example":"5","words":{"NA":1}},)"
               R"({"column":"kind","filled":3,"example":"x"}])");
-    EXPECT_EQ(json_text(csv_profile("f_1", "gaps.csv", gaps, {"NA"})["columns"][0]),
-              R"({"column":"size","filled":2,"example":"5"})");
 
     std::string wide;
     for (int column = 0; column < 3000; ++column) wide += std::string(300, 'x') + ",";

@@ -259,18 +259,28 @@ TEST_F(Imports, AskWhichWordsStandForNoValue) {
          .columns =
              {{"id", "integer"}, {"day", "date"}, {"amount", "real"}, {"paid", "boolean"}, {"code"}, {"more", "json"}},
          .primary_key = {"id"}});
-    put("id,day,amount,paid,code,more\n1,NA,n/a,NA,NA,\n2,,-,yes,-,1\nNA,,1,,x,\n3,,soon,no,,\n4,,-99,no,,\n");
+    put("id,day,amount,paid,code,more\n1,NA,n/a,NA,NA,\n2,0,-,yes,-,1\nNA,,1,,x,\n3,,soon,no,,\n4,,0,n,,\n"
+        "5,,#DIV/0!,no,,\n");
     Json visits = {{"table", "visits"}, {"lines_below", 0}, {"accept_rejects", true}};
     EXPECT_EQ(
         run(true, visits)["question"],
-        "give those of these cells in `no_value` that stand for no value: '-' (1), 'NA' (3), 'n/a' (1), 'soon' (1)");
-    visits["no_value"] = {"na", "N/A", "-", "-99"};
+        "give those of these cells in `no_value` that stand for no value: '#DIV/0!' (1), '-' (1), '0' (1), 'NA' (3), "
+        "'n/a' (1), 'soon' (1)");
+    visits["no_value"] = {"na", "N/A", " - ", "0", "#DIV/0!", "n"};
     const auto dry = run(true, visits);
+    EXPECT_EQ(json_text(dry["read_as_empty"]),
+              R"({"amount":{"#DIV/0!":1,"-":1,"n/a":1},"day":{"0":1,"NA":1},"id":{"NA":1},"paid":{"NA":1}})");
     EXPECT_EQ(json_text(dry["rejects_sample"]), R"([{"line":4,"reason":"key 'id' is empty"},)"
                                                 R"({"line":5,"reason":"column amount: 'soon' is not a number"}])");
     run(false, visits);
     EXPECT_EQ(space.rows("SELECT id, day, amount, paid, code, more FROM visits"),
-              "1,null,null,null,NA,null 2,null,null,1,-,1 4,null,null,0,null,null");
+              "1,null,null,null,NA,null 2,null,null,1,-,1 4,null,0.0,0,null,null 5,null,null,0,null,null")
+        << "a value stays one, whatever stands for none elsewhere";
+}
+
+TEST_F(Imports, LearnNothingFromADateAmongRemarks) {
+    put("id,day,client\n1,01/02/2024,called back\n2,03/04/2024,12/31/2023\n3,05/06/2024,ok\n");
+    EXPECT_TRUE(run(true).contains("date_order_assumed"));
 }
 
 TEST_F(Imports, NeedADryRunOfTheSameContentAndSettings) {
@@ -656,9 +666,14 @@ TEST_F(Recipes, RememberWhatStandsForNoValue) {
     save({{"table", "sales"}, {"key_columns", {"id"}}});
     put("id,day,amount\n1,,NA\n2,,5\n");
     load({{"recipe", "monthly"}, {"no_value", {"NA"}}});
-    put("id,day,amount\n3,,6\n4,NA,na\n");
+    put("id,day,amount\n3,,-\n4,NA,na\n");
+    load({{"recipe", "monthly"}, {"lines_below", 0}, {"no_value", {"-"}}});
+    put("id,day,amount\n5,-,6\n6,,NA\n");
     load({{"recipe", "monthly"}, {"lines_below", 0}});
-    EXPECT_EQ(space.rows("SELECT id, day, amount FROM sales"), "1,null,null 2,null,5.0 3,null,6.0 4,null,null");
+    EXPECT_EQ(space.rows("SELECT id, day, amount FROM sales"),
+              "1,null,null 2,null,5.0 3,null,null 4,null,null 5,null,6.0 6,null,null");
+    save({{"table", "sales"}, {"key_columns", {"id"}}, {"no_value", {"-"}}});
+    EXPECT_EQ(run(true, {{"recipe", "monthly"}, {"lines_below", 0}})["rejected"], 1) << "an answer can be taken back";
 }
 
 // Earlier releases asked nobody.

@@ -9,8 +9,8 @@
 #include "catalog/meaning_index.h"
 #include "defs/drops.h"
 #include "meaning/batch.h"
+#include "meaning/model.h"
 #include "meaning_space.h"
-#include "store/extension_states.h"
 
 namespace tavro::test {
 namespace {

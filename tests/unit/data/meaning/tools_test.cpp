@@ -2,7 +2,6 @@
 #include "meaning/indexer.h"
 #include "meaning_space.h"
 #include "policy/masks.h"
-#include "store/extension_states.h"
 
 namespace tavro::test {
 namespace {

@@ -94,8 +94,8 @@ TEST_F(Dependencies, WhatNeedsAPurgedTableSaysSo) {
 
     auto db = store_reader(space.store);
     std::vector<Definition> missing;
-    for (const auto& source : missing_sources(*db)) missing.push_back(source.definition);
-    EXPECT_THAT(names(missing), ElementsAre("view:deals", "check:people"));
+    for (const auto& [definition, text] : missing_sources(*db)) missing.push_back(definition);
+    EXPECT_THAT(names(missing), ElementsAre("check:people", "view:deals"));
     // Nothing is said about the table that shares its name with a check.
     const auto objects = missing_source_objects(space.store);
     ASSERT_EQ(objects.size(), 2u);

@@ -79,17 +79,43 @@ TEST(Schema, ARemoteToolThatAStoredStreamCallsStaysCallable) {
     {
         auto db = open_file(folder);
         for (const auto& release : releases()) db.batch(release);
+        // Somebody has looked at the tools of "crm". Those of "chat" are known by the runs of its streams alone.
         db.batch(R"sql(
-            INSERT INTO _tavro_connectors(name,spec) VALUES('crm',
-                '{"streams":[{"code":"ctx.mcp.call(\"history\"); ctx.mcp.call(''people''); ctx.mcp.call(''drop'')"}]}');
+            INSERT INTO _tavro_connectors(name,spec) VALUES('crm', '{"mcp_url":"https://crm","streams":[
+                {"code":"ctx.mcp.call(\"history\"); ctx.mcp.call(''people''); ctx.mcp.call(''drop'')"}]}');
             INSERT INTO _tavro_connector_state(connector,stream,connection,value) VALUES
-                ('crm','__mcp_tools','default','{"history":"f1","people":"f2","drop":"f3","run":"f4","code":"f5"}'),
-                ('crm','__mcp_reading','default','{"history":true,"people":true,"drop":false,"run":true,"code":true}');)sql");
+                ('crm','__mcp_reading','default','{"history":true,"people":true,"drop":false,"run":true,"code":true}');
+            INSERT INTO _tavro_connector_versions(name,version,spec) VALUES('chat', 3, '{"mcp_url":"https://chat",
+                "streams":[{"name":"one","code":"emit(ctx.mcp.call(''inbox'', {}))"},
+                    {"name":"failed","code":"ctx.mcp.call(''purge'')"},
+                    {"name":"two","code":"try { ctx.mcp.call(''wipe'') } catch {} ctx.mcp.call(''inbox'')"}]}');
+            INSERT INTO _tavro_connector_runs(connector,stream,connection,version,fetched) VALUES
+                ('chat','one','emea',3,2), ('chat','one','emea',2,2), ('chat','failed','emea',3,0),
+                ('chat','two','emea',3,2);)sql");
     }
     Store store(folder.path(), "a", kMasterKey);
-    EXPECT_EQ(Workspace(store).rows("SELECT stream, connection, value FROM _tavro_connector_state ORDER BY value"),
-              R"(__mcp_reads history,default,{"f1":true} __mcp_reads people,default,{"f2":true} )"
-              R"(__mcp_tools,default,{"history":"f1","people":"f2","drop":"f3","run":"f4","code":"f5"})");
+    EXPECT_EQ(Workspace(store).rows("SELECT stream, connection, value FROM _tavro_connector_state ORDER BY stream"),
+              R"(__mcp_reads history,default,{"tool":"history","server":"https://crm","reads":true} )"
+              R"(__mcp_reads inbox,emea,{"tool":"inbox","server":"https://chat","reads":true} )"
+              R"(__mcp_reads people,default,{"tool":"people","server":"https://crm","reads":true})");
+}
+
+TEST(Schema, AListThatWasReadInPartStaysInDoubt) {
+    const TempFolder folder;
+    {
+        Store store(folder.path(), "a", kMasterKey);
+        Workspace(store).execute(R"sql(
+            DELETE FROM _tavro_form_steps WHERE number=48;
+            INSERT INTO _tavro_stream_reads(connector,stream,connection) VALUES
+                ('crm','short','default'), ('crm','healed','default');
+            INSERT INTO _tavro_connector_runs(dry_run,connector,stream,connection,error) VALUES
+                (0,'crm','healed','default','the service counts 9 records and 5 came, so none was marked deleted: ask'),
+                (0,'crm','healed','default',NULL),
+                (0,'crm','short','default','the service counts 9 records and 5 came, so none was marked deleted: ask'))sql");
+    }
+    Store store(folder.path(), "a", kMasterKey);
+    EXPECT_EQ(Workspace(store).rows("SELECT stream, totals FROM _tavro_stream_reads ORDER BY 1 DESC"),
+              R"(short,{"":0} healed,{})");
 }
 
 TEST(Schema, RecordsOfEarlierBuildsCountAsThoseOfEarlierTables) {

@@ -1,7 +1,7 @@
 // Remote MCP servers: the connected ones, and the catalogue.
 
 import { el } from "@tavro/ui/dom.js";
-import { BANNER_NONE_CHECKED, displayName, questionOf, staleLine, tagFor, TOOL_ANSWERS } from "@tavro/ui/mcp-state.js";
+import { BANNER_NONE_CHECKED, displayName, placeOf, staleLine, tagFor, TOOL_QUESTION } from "@tavro/ui/mcp-state.js";
 import { Failure } from "@tavro/ui/server.js";
 import { dotted } from "@tavro/ui/text.js";
 import { toast } from "@tavro/ui/toast.js";
@@ -9,7 +9,7 @@ import { agreed } from "@tavro/ui/visible.js";
 
 import { path } from "../api.js";
 import { button, searchField } from "../controls.js";
-import { card, empty, failureNote, item, muted, note, part, strong } from "../elements.js";
+import { card, empty, failureNote, folded, item, muted, note, part, strong } from "../elements.js";
 import { Region } from "../region.js";
 
 const STATE_LABELS = new Map([
@@ -55,8 +55,19 @@ function connectionItem(space, connection) {
 
 function questionItem(space, question) {
     const answer = (reads) => space.api.post("/mcp/review", { answer: { ...question, reads } }).then(space.redraw);
-    return item([strong(question.tool), muted(questionOf(question))],
-        TOOL_ANSWERS.map(([label, reads]) => button(label, () => answer(reads))));
+    const others = TOOL_QUESTION.answers.filter(([, reads]) => reads !== question.reads);
+    return item([strong(question.tool), muted(placeOf(question)), muted(question.description)],
+        others.map(([label, reads]) => button(label, () => answer(reads))));
+}
+
+// An answer can be changed as long as it holds.
+function questionsPart(space, questions) {
+    const itemsOf = (reads) => questions.filter((question) => question.reads === reads)
+        .map((question) => questionItem(space, question));
+    const listed = (title, items) => items.length > 0 && folded(`${title} (${items.length})`, items);
+    const { title, reason } = TOOL_QUESTION;
+    return questions.length > 0 && part(title, muted(reason), itemsOf(null), listed("Only read", itemsOf(true)),
+        listed("May change data", itemsOf(false)));
 }
 
 const notLoaded = () => failureNote("The list could not be loaded.");
@@ -64,9 +75,10 @@ const notLoaded = () => failureNote("The list could not be loaded.");
 async function connectionsPart(space) {
     const { connections, questions } = await space.api.get("/mcp/connections").catch(() => ({}));
     if (!connections) return part("Connections", notLoaded());
-    const asked = questions.map((question) => questionItem(space, question));
-    const items = asked.concat(connections.map((entry) => connectionItem(space, entry)));
-    return items.length > 0 && part("Connections", items);
+    return [
+        questionsPart(space, questions),
+        connections.length > 0 && part("Connections", connections.map((entry) => connectionItem(space, entry))),
+    ];
 }
 
 function checkLabel(server) {

@@ -8,6 +8,7 @@ import { connectorsTab } from "./connectors.js";
 import { DECISIONS_CARD } from "./outbox.js";
 import { policiesTab } from "./policies.js";
 import { rememberReview } from "./policy_review.js";
+import { serversTab } from "./servers.js";
 import { writebackTab } from "./writeback.js";
 
 const POLICY_DECISIONS = {
@@ -48,6 +49,12 @@ const KINDS = {
         card: DECISIONS_CARD,
         title: counted(count, "change"),
         decision: "Send again or give up what could not be written back",
+    }),
+    tools: ({ count }) => ({
+        tab: serversTab.key,
+        card: serversTab.title,
+        title: counted(count, "tool"),
+        decision: "Say whether a tool of a company server only reads",
     }),
 };
 

@@ -275,8 +275,8 @@ const ListingTool kTools[] = {
      R"({"limit":{"type":"integer"},"offset":{"type":"integer"},"owner":{"type":"integer"}})",
      [](const Json& records, JsonView arguments) {
          static int calls = 0;
-         Json found = arguments.has("owner") ? Json::array()
-                                             : by_offset(records, arguments, "offset", "limit", 50).records;
+         Json found =
+             arguments.has("owner") ? Json::array() : by_offset(records, arguments, "offset", "limit", 50).records;
          for (auto& record : found) record["link"] = fmt::format("https://a.example/?until={}", ++calls);
          return structured({{"files", found}});
      }},

@@ -85,7 +85,8 @@ function withHigherLimit(parts, query) {
 }
 
 // Some schemas name the largest of all numbers, which says nothing.
-const maximumOf = argument => (properties[argument].maximum <= USUAL_MAXIMUM ? properties[argument].maximum : null);
+const maximumOf = argument =>
+  formsOf(argument).map(({ maximum }) => maximum).find(most => most <= USUAL_MAXIMUM) ?? null;
 
 // A filter says what the list is about, and no record fits an odd value. What may cut the list gives some for the least
 // value or for the greatest: a limit, a page, a bound of time. So does a day or a year for today, if it is this one
@@ -99,14 +100,11 @@ function isFilter(argument, query) {
 }
 
 // A flag, or one of a few given values.
-function isChoice(argument) {
-  const { enum: values, anyOf = [] } = properties[argument] ?? {};
-  return kindOf(argument) === 'boolean' || !!(values ?? anyOf.find(option => option.enum));
-}
+const isChoice = argument => kindOf(argument) === 'boolean' || formsOf(argument).some(form => form.enum);
 
 // A part of the list shows the way on where a usual page has all records, and what else tells of the others.
 function partBy(argument, query) {
-  const few = Math.max(Math.min(2, whole.count - 1), properties[argument].minimum ?? 1);
+  const few = Math.max(Math.min(2, whole.count - 1), ...formsOf(argument).map(({ minimum = 1 }) => minimum));
   const args = { ...query, [argument]: few }, part = tryOut(null, args);
   return part.count === few && few < whole.count && isInOrder(part) ? [{ argument, args }] : [];
 }
@@ -149,8 +147,8 @@ function isNoFilter({ argument, counts, first, at = [], type }, args, { pages })
 const isInOrder = ({ texts }) => new Set(texts).size === texts.length &&
   texts.every((text, i) => i >= whole.texts.length || text === whole.texts[i]);
 
-// Without a way on, a list is whole where it is shorter than its limit usually is, and what stands beside it tells of no
-// others. Else only their number explains itself. The usual cursor may show later.
+// Without a way on, a list is whole where it is shorter than its limit, and what stands beside it tells of no others.
+// Else only their number explains itself. The usual cursor may show later.
 function doWithoutWay(query, parts) {
   const [page] = whole.pages, { count } = whole;
   const usual = ['next_cursor', 'nextCursor'].find(name => page?.[name] === null) ?? 'nextCursor';
@@ -180,12 +178,12 @@ function waysOn(args) {
     .filter(({ argument, at, type }) => (at ? !Number.isNaN(typed(valueAt(page, at), type)) : takesNumbers(argument)));
 }
 
+// An argument may have several forms, such as a number or null.
+const formsOf = argument => [properties[argument] ?? { type: 'any' }].flatMap(form => [form, ...(form.anyOf ?? [])]);
+
 // "number", "string" or another kind; undefined where any value may do.
-function kindOf(argument) {
-  const { type, anyOf = [] } = properties[argument] ?? { type: 'any' };
-  const kinds = [type, ...anyOf.map(option => option.type)].flat();
-  return kinds.find(kind => kind && kind !== 'null')?.replace('integer', 'number');
-}
+const kindOf = argument => formsOf(argument).flatMap(({ type }) => type).find(kind => kind && kind !== 'null')
+  ?.replace('integer', 'number');
 
 const takesNumbers = argument => ['number', undefined].includes(kindOf(argument));
 

@@ -267,7 +267,7 @@ const ListingTool kTools[] = {
      },
      R"(END = "No more items.")"},
     {"a few of all, unless more are asked for, and a filter",
-     R"({"limit":{"type":"integer","maximum":500},"email":{"type":"string"}})",
+     R"({"limit":{"anyOf":[{"type":"integer","maximum":500},{"type":"null"}]},"email":{"type":"string"}})",
      [](const Json& records, JsonView arguments) {
          return structured(arguments.has("email") ? Json::array() : page(records, 0, arguments.count("limit", 10)));
      }},

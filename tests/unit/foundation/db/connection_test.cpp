@@ -184,6 +184,10 @@ TEST(Connection, MakesAnIndexForManyLookUps) {
     // For a single deal an index would not pay.
     EXPECT_EQ(db.count("SELECT " + found + " FROM deals WHERE id = 1"), 1);
     EXPECT_EQ(read, 9 + 9);
+    EXPECT_EQ(db.count("SELECT count(*) FROM deals JOIN towns ON read(nr) AND nr = town"
+                       " WHERE id IN (SELECT id FROM deals)"),
+              9);
+    EXPECT_EQ(read, 9 + 9 + 9);
 }
 
 // SQLite itself opens the towns again for each deal, and reads their page then (third_party/patches).

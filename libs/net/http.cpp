@@ -13,12 +13,12 @@ namespace tavro::net {
 namespace {
 
 // A broken escape stays as it is.
-std::string unescaped(std::string_view text, bool& is_broken) {
+std::string unescaped(std::string_view text, bool* is_broken = nullptr) {
     std::string bytes;
     for (std::size_t at = 0; at < text.size(); ++at) {
         const bool is_escape = text[at] == '%';
         const auto byte = is_escape ? unhex(text.substr(at + 1, 2)).value_or("") : "";
-        is_broken |= is_escape && byte.empty();
+        if (is_broken && is_escape && byte.empty()) *is_broken = true;
         bytes += byte.empty() ? text[at] : byte[0];
         if (!byte.empty()) at += 2;
     }
@@ -48,7 +48,7 @@ bool is_token(std::string_view text) { return !text.empty() && only_alnum_or(tex
 
 std::optional<std::string> percent_decode(std::string_view text) {
     bool is_broken = false;
-    auto decoded = unescaped(text, is_broken);
+    auto decoded = unescaped(text, &is_broken);
     return is_broken || !valid_utf8(decoded) ? std::nullopt : std::optional(std::move(decoded));
 }
 
@@ -71,10 +71,7 @@ std::string form_encode(const FormFields& fields) {
 }
 
 FormFields form_decode(std::string_view text) {
-    const auto decoded = [](std::string_view part) {
-        bool is_broken = false;
-        return clean_utf8(unescaped(replace_all(part, "+", " "), is_broken));
-    };
+    const auto decoded = [](std::string_view part) { return clean_utf8(unescaped(replace_all(part, "+", " "))); };
     FormFields fields;
     for (const std::string_view pair : split(text, '&')) {
         const auto equals = std::min(pair.find('='), pair.size());

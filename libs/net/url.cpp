@@ -23,26 +23,12 @@ std::optional<std::uint16_t> default_port(std::string_view scheme) {
     return std::nullopt;
 }
 
-std::string sendable(std::string_view text) {
-    std::string escaped;
-    for (const unsigned char c : text) {
-        if (c == ' ' || c == '"' || c == '<' || c == '>' || c >= 0x80)
-            escaped += fmt::format("%{:02X}", c);
-        else
-            escaped += static_cast<char>(c);
-    }
-    return escaped;
-}
+// Only what no address may hold is escaped.
+std::string sendable(std::string_view text) { return percent_encode(text, "!#$%&'()*+,-./:;=?@[]^_`{|}~"); }
 
 // Parsers disagree on a backslash and on control characters, so an address that has one could name two hosts.
 bool has_ambiguous_character(std::string_view text) {
     return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' || c == 0x7f || c == '\\'; });
-}
-
-std::string_view without_outer_blanks(std::string_view text) {
-    while (text.starts_with(' ')) text.remove_prefix(1);
-    while (text.ends_with(' ')) text.remove_suffix(1);
-    return text;
 }
 
 // What stands before the first ":", when that is a scheme.
@@ -80,7 +66,7 @@ std::string without_dot_segments(std::string_view path) {
 
 std::optional<Url> Url::parse(std::string_view text) {
     if (has_ambiguous_character(text)) return std::nullopt;
-    text = without_outer_blanks(text);
+    text = trim(text);
     const auto scheme = leading_scheme(text);
     if (!scheme || !text.substr(scheme->size()).starts_with("://")) return std::nullopt;
     text.remove_prefix(scheme->size() + 3);
@@ -105,8 +91,7 @@ bool Url::read_authority(std::string_view authority) {
         std::uint16_t port = 0;
         const bool is_port = std::from_chars(digits.data(), end, port) == std::from_chars_result{end, {}};
         if (!is_port && !digits.empty()) return false;
-        if (is_port) port_ = port;
-        if (port_ == default_port(scheme_)) port_.reset();
+        if (is_port && port != default_port(scheme_)) port_ = port;
         authority = authority.substr(0, colon);
     }
     host_ = normalised_host(authority).value_or("");
@@ -147,7 +132,7 @@ std::string Url::text() const {
 
 std::optional<Url> Url::resolve(std::string_view location) const {
     if (has_ambiguous_character(location)) return std::nullopt;
-    location = without_outer_blanks(location);
+    location = trim(location);
     if (leading_scheme(location)) return parse(location);
     if (location.starts_with("//")) return parse(fmt::format("{}:{}", scheme_, location));
 

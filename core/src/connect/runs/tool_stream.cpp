@@ -47,6 +47,8 @@ ToolCode settle_tool(ProviderCallContext& context, JsonView tool, std::string_vi
         {{"tool", tool.text("name")}, {"properties", tool["inputSchema"].object("properties")}, {"code", stored}});
     const auto outcome = run_connector_code(trial_code(), std::move(options));
     if (outcome.error || outcome.records.empty()) throw Error(outcome.error.value_or("cancelled"));
+    // The trial takes a call that fails for one whose arguments the tool refuses.
+    if (outcome.statuses.contains(429)) throw Error("the server asks for fewer calls: bring the tool in again later");
     const Json found = parse_json(outcome.records.front()).value_or(nullptr);
     if (const auto refusal = JsonView(found).maybe_text("refusal")) throw Error(*refusal);
     return {with_constants(found["constants"]), JsonView(found).texts("others")};

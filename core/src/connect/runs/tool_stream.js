@@ -14,16 +14,12 @@ const NEXT = $NEXT;
 const BESIDE = $BESIDE;
 // What the tool says behind the last page, where it gives no empty one. Anything else there may be an error.
 const END = $END;
-// Arguments by which the tool may leave out records, such as a limit or a filter. A run then marks no row as deleted.
-// Make it null where you know that the tool gives them all, however many there are.
+// Arguments by which the tool may leave out records, each with the number from which on it may. A run that reads as many
+// marks no row as deleted. Make it null where you know that the tool gives them all, however many there are.
 const LIMIT = $LIMIT;
 
 function run(ctx) {
   const came = { pages: 0, records: 0 }, doubt = reason => ctx.moreRecords(`${reason} in the stream's code`);
-  if (LIMIT) {
-    doubt(`the tool may leave out records by ${LIMIT}. If it gives them all, however many there are, write null for ` +
-      'LIMIT');
-  }
   for (let args = QUERY, before; args;) {
     const answer = ctx.mcp.call($TOOL, args), value = answer.isError ? null : contentOf(answer);
     if (answer.isError && !(came.pages > 0 && NEXT.counts)) {
@@ -42,6 +38,11 @@ function run(ctx) {
     came.pages++;
     came.records += records.length;
 
+    const limits = Object.keys(LIMIT ?? {}).filter(argument => came.records >= LIMIT[argument]);
+    if (limits.length > 0) {
+      doubt(`the tool may leave out records by ${limits.join(', ')}. If it gives them all, however many there are, ` +
+        'write null for LIMIT');
+    }
     const strange = strangeBeside(value, came.records);
     if (strange) {
       doubt(`beside the records stands ${strange}. If it leads to further ones, bring the tool in again. If it tells ` +

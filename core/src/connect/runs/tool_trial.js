@@ -2,10 +2,10 @@
 // stands above, with its constants as variables, so that a trial reads as a run will. No name decides anything, but for
 // those of the usual cursor and key.
 
-const MOST_CALLS = 60, MOST_PAGES = 4, MOST_COMPARED = 100;
+const MOST_CALLS = 40, MOST_PAGES = 4, MOST_COMPARED = 100, USUAL_MAXIMUM = 1000;
 
 const read = run, answers = new Map();
-let host, properties, whole, calls = 0;
+let host, properties, haveIds, whole, calls = 0;
 
 run = ctx => {
   const given = JSON.parse(ctx.params), stored = storedConstants(given.code), query = stored.QUERY ?? {};
@@ -24,10 +24,10 @@ run = ctx => {
   PATH = place.PATH;
   // An empty list tells nothing of its pages. Earlier releases judged by names, and had no END.
   const isKept = stored.END !== undefined && (recordsIn(contentOf(answer)).length === 0 ||
-    (stored.LIMIT === null && tryOut(stored.NEXT, query, stored).isClean));
-  const { NEXT, BESIDE, END, LIMIT } = isKept ? stored : settlePages(query);
+    tryOut(stored.NEXT, query, stored).isClean);
+  const { QUERY: args, NEXT, BESIDE, END, LIMIT } = isKept ? { ...stored, QUERY: query } : settlePages(query);
   const others = lists.filter(list => PATH && `${list.PATH}` !== `${PATH}`);
-  return { constants: { QUERY: query, PATH, NEXT, BESIDE, END, LIMIT, TOOL: $TOOL },
+  return { constants: { QUERY: args, PATH, NEXT, BESIDE, END, LIMIT, TOOL: $TOOL },
            others: others.map(list => `${list.PATH.join('.')} (${list.count})`) };
 };
 
@@ -59,37 +59,66 @@ function listsIn(value, path = []) {
 // ---- how its pages go on
 
 function settlePages(query) {
+  const ids = (recordsIn(tryOut(null, query).pages[0]) ?? []).map(({ id }) => id);
+  haveIds = new Set(ids).size === ids.length;
   whole = tryOut(null, query);
-  const free = Object.keys(properties).filter(name => !(name in query));
-  const parts = free.filter(takesNumbers).flatMap(argument => partBy(argument, query));
-  const { NEXT, BESIDE, isHarmless } = findWay([...parts.map(({ args }) => args), query]) ?? doWithoutWay(query, parts);
-  const known = [NEXT?.argument, ...parts.filter(isHarmless).map(({ argument }) => argument)];
-  const unsure = free.filter(argument => !known.includes(argument) && !isChoice(argument));
-  return { NEXT, BESIDE, END: null, LIMIT: unsure.join(', ') || null };
+  const parts = Object.keys(properties).filter(takesNumbers).flatMap(argument => partBy(argument, query));
+  const found = findWay(parts, query), more = found ? null : withHigherLimit(parts, query);
+  if (more) return settlePages(more);
+
+  const { NEXT, BESIDE, most } = found ?? doWithoutWay(query, parts);
+  const limits = Object.keys(properties).filter(name => !(name in query) || parts.some(part => part.argument === name))
+    .map(argument => [argument, most[argument] ?? (isFilter(argument, query) ? Infinity : 0)])
+    .filter(([, count]) => count < Infinity);
+  return { QUERY: query, NEXT, BESIDE, END: null, LIMIT: limits.length > 0 ? Object.fromEntries(limits) : null };
 }
 
-// A flag, or one of a few given values, says what the list is about. Any other argument may be what cuts it.
-function isChoice(argument) {
-  const { enum: values, anyOf = [] } = properties[argument];
-  return kindOf(argument) === 'boolean' || !!(values ?? anyOf.find(option => option.enum));
+// Undefined where the tool has no limit, or takes none of these. Nor may a later answer be too large for a run.
+function withHigherLimit(parts, query) {
+  const limit = parts.find(({ argument }) => !(argument in query));
+  const size = JSON.stringify(whole.pages[0]).length / whole.count;
+  const higher = limit ? [maximumOf(limit.argument) ?? USUAL_MAXIMUM, 100].filter(most => most * size < 1e6) : [];
+  return higher.map(most => ({ ...query, [limit.argument]: most })).find(args => {
+    const found = tryOut(null, args);
+    return found.count >= whole.count && isInOrder(found);
+  });
 }
+
+// Some schemas name the largest of all numbers, which says nothing.
+const maximumOf = argument =>
+  formsOf(argument).map(({ maximum }) => maximum).find(most => most <= USUAL_MAXIMUM) ?? null;
+
+// A filter says what the list is about, and no record fits an odd value. What may cut the list gives some for the least
+// value or for the greatest: a limit, a page, a bound of time. So does a day or a year for today, if it is this one
+// unless another is given.
+function isFilter(argument, query) {
+  const now = new Date().toISOString();
+  const odd = takesNumbers(argument) ? [0, 1, parseInt(now), 2 ** 31 - 1] :
+    ['0001-01-01T00:00:00Z', now.slice(0, 10), '9999-12-31T23:59:59Z'];
+  return isChoice(argument) || (whole.count > 1 &&
+    odd.every(value => lengthOf(tryOut(null, { ...query, [argument]: value }).pages[0]) === 0));
+}
+
+// A flag, or one of a few given values.
+const isChoice = argument => kindOf(argument) === 'boolean' || formsOf(argument).some(form => form.enum);
 
 // A part of the list shows the way on where a usual page has all records, and what else tells of the others.
 function partBy(argument, query) {
-  const few = Math.max(Math.min(2, whole.count - 1), properties[argument].minimum ?? 1);
+  const few = Math.max(Math.min(2, whole.count - 1), ...formsOf(argument).map(({ minimum = 1 }) => minimum));
   const args = { ...query, [argument]: few }, part = tryOut(null, args);
   return part.count === few && few < whole.count && isInOrder(part) ? [{ argument, args }] : [];
 }
 
-function findWay(starts) {
-  for (const args of starts) {
+function findWay(parts, query) {
+  for (const { args } of parts.length > 0 ? parts : [{ args: query }]) {
     const way = waysOn(args).find(next => leadsOn(next, args));
     if (way) {
       // What stands beside these records tells of no others. Behind them may stand an error.
-      const pages = [args, starts.at(-1)].flatMap(start => tryOut(way, start).pages);
+      const pages = [args, query].flatMap(start => tryOut(way, start).pages);
       const names = pages.filter(page => lengthOf(page) > 0).flatMap(page => Object.keys(besideOf(page)));
+      const harmless = [way, ...parts.filter(part => leadsOn(way, part.args))];
       return { NEXT: way, BESIDE: Object.fromEntries(names.map(name => [name, null])),
-               isHarmless: part => leadsOn(way, part.args) };
+               most: Object.fromEntries(harmless.map(({ argument }) => [argument, Infinity])) };
     }
   }
   return null;
@@ -106,33 +135,33 @@ function leadsOn(next, args) {
   return found.count > tryOut(null, args).count && isAll && isOver && isInOrder(found) && isNoFilter(next, args, found);
 }
 
-// The number of a floor or the id of a parent brings other records, too. But pages have one size and a first number,
-// and what leads behind the first record leads to the second.
+// The number of a floor or the id of a parent brings other records, too. But pages have one size, and what leads behind
+// the first record leads to the second.
 function isNoFilter({ argument, counts, first, at = [], type }, args, { pages }) {
-  const recordAt = value => tryOut(null, { ...args, [argument]: typed(value, type) }).texts[0];
-  const isFull = page => lengthOf(page) === lengthOf(pages[0]);
-  if (counts === 'pages') return recordAt(first) === whole.texts[0] && pages.slice(1, -2).every(isFull);
+  if (counts === 'pages') return pages.slice(1, -2).every(page => lengthOf(page) === lengthOf(pages[0]));
   if (!counts && !at.includes(-1)) return true;
   const behind = counts ? first + 1 : valueAt(pages[0], at.map(name => (name === -1 ? 0 : name)));
-  return recordAt(behind) === whole.texts[1];
+  return tryOut(null, { ...args, [argument]: typed(behind, type) }).texts[0] === whole.texts[1];
 }
 
 const isInOrder = ({ texts }) => new Set(texts).size === texts.length &&
   texts.every((text, i) => i >= whole.texts.length || text === whole.texts[i]);
 
-// Without a way on, only their number explains itself, and a flag that is another one beside a part of the list. The
-// usual cursor may show later.
+// Without a way on, a list is whole where it is shorter than its limit, and what stands beside it tells of no others.
+// Else only their number explains itself. The usual cursor may show later.
 function doWithoutWay(query, parts) {
-  const [page] = whole.pages, beside = Object.entries(besideOf(page)), { count } = whole;
+  const [page] = whole.pages, { count } = whole;
   const usual = ['next_cursor', 'nextCursor'].find(name => page?.[name] === null) ?? 'nextCursor';
   const NEXT = page?.[usual] ? null : { argument: 'cursor', at: [usual], type: 'any' };
-  const numbers = beside.filter(([, value]) => value === count).map(([name]) => [name, THEIR_NUMBER]);
-  const explained = Object.fromEntries([...numbers, ...(NEXT ? [[usual, null]] : [])]);
-  const flags = { ...Object.fromEntries(beside.filter(([, value]) => typeof value === 'boolean')), ...explained };
-  const isTold = ({ argument, args }) => !tryOut(null, args, { BESIDE: flags }).isClean &&
-    [count, count + 1].map(most => tryOut(null, { ...query, [argument]: most }, { BESIDE: flags }))
-      .every(found => found.isClean && found.count === count);
-  return { NEXT, BESIDE: parts.some(isTold) ? flags : explained, isHarmless: isTold };
+  // A server may give fewer records than it is asked for, but not than its schema names.
+  const limitOf = (argument, { default: usual = 0 } = properties[argument]) =>
+    Math.min(query[argument] ?? usual, Math.max(usual, maximumOf(argument)));
+  const limits = parts.map(({ argument }) => [argument, limitOf(argument)]).filter(([argument, most]) =>
+    count > 3 && count < most && tryOut(null, { ...query, [argument]: count - 1 }).count === count - 1);
+  const beside = Object.entries(besideOf(page)).map(([name, value]) => [name, value === count ? THEIR_NUMBER : value])
+    .filter(([, value]) => limits.length > 0 || value === THEIR_NUMBER);
+  return { NEXT, BESIDE: Object.fromEntries([...beside, ...(NEXT ? [[usual, null]] : [])]),
+           most: Object.fromEntries([...limits, [NEXT?.argument, Infinity]]) };
 }
 
 // What may lead to the next page: a number, a value of the answer, or the last record's id. Where several do, because
@@ -144,27 +173,29 @@ function waysOn(args) {
   const places = [...valuesOf('string'), [...(PATH ?? []), -1, id], ...valuesOf('number')].map(at => ({ at }));
   const numbers = ['pages', 'records'].flatMap(counts => [{ counts, first: 0 }, { counts, first: 1 }]);
   // Some servers take the usual cursor without declaring it.
-  const free = Object.keys({ cursor: null, ...properties }).filter(argument => !(argument in args));
-  return [...numbers, ...places].flatMap(way => free.filter(argument => !way.counts || takesNumbers(argument))
-    .map(argument => ({ argument, ...way, type: kindOf(argument) })));
+  const free = Object.keys({ cursor: null, ...properties }).filter(name => !(name in args || isChoice(name)));
+  return [...numbers, ...places].flatMap(way => free.map(argument => ({ argument, ...way, type: kindOf(argument) })))
+    .filter(({ argument, at, type }) => (at ? !Number.isNaN(typed(valueAt(page, at), type)) : takesNumbers(argument)));
 }
 
+// An argument may have several forms, such as a number or null.
+const formsOf = argument => [properties[argument] ?? { type: 'any' }].flatMap(form => [form, ...(form.anyOf ?? [])]);
+
 // "number", "string" or another kind; undefined where any value may do.
-function kindOf(argument) {
-  const { type, anyOf = [] } = properties[argument] ?? { type: 'any' };
-  const kinds = [type, ...anyOf.map(option => option.type)].flat();
-  return kinds.find(kind => kind && kind !== 'null')?.replace('integer', 'number');
-}
+const kindOf = argument => formsOf(argument).flatMap(({ type }) => type).find(kind => kind && kind !== 'null')
+  ?.replace('integer', 'number');
 
 const takesNumbers = argument => ['number', undefined].includes(kindOf(argument));
 
 // The first pages that a run would read, and some of their records as texts. `isClean` where it has no doubt so far.
-function tryOut(next, query, { BESIDE: beside = null, END: end = null } = {}) {
-  [NEXT, QUERY, BESIDE, END, LIMIT] = [next, query, beside, end, null];
+function tryOut(next, query, { BESIDE: beside = null, END: end = null, LIMIT: limit = null } = {}) {
+  [NEXT, QUERY, BESIDE, END, LIMIT] = [next, query, beside, end, limit];
   const found = { texts: [], count: 0, pages: [], isClean: true };
   const emit = records => {
     found.count += records.length;
-    found.texts.push(...records.slice(0, MOST_COMPARED).map(record => JSON.stringify(record)));
+    // A record may have other values each time, such as a link that soon ends.
+    const same = records.slice(0, MOST_COMPARED).map(record => (haveIds ? record.id : null) ?? record);
+    found.texts.push(...same.map(value => JSON.stringify(value)));
   };
   const call = (tool, args) => {
     const answer = found.pages.length < MOST_PAGES ? answerTo(args) : null;

@@ -79,7 +79,7 @@ ToolCatalog::ToolCatalog(std::vector<Tool> tools, std::string_view descriptions)
 std::string ToolCatalog::descriptors(bool why_required) const {
     const Json entries = parse_json(descriptions_).value();
     Json all = Json::array();
-    for (std::size_t i = 0; i < tools_.size(); ++i) all.push_back(descriptor(tools_[i], entries.items()[i].value(), why_required));
+    for (const Tool& tool : tools_) all.push_back(descriptor(tool, entries.at(tool.name), why_required));
     return json_text(all);
 }
 

@@ -81,11 +81,10 @@ const Listing kListings[] = {
      [](const Json& records, JsonView arguments) {
          return structured({{"items", slice(records, arguments.count("offset", 0), arguments.count("limit", kPage))}});
      }},
-    {"a limit alone", R"({"limit":50})",
+    {"a limit alone, which the list has not reached", R"({"limit":50})",
      [](const Json& records, JsonView arguments) {
          return structured({{"items", slice(records, 0, arguments.count("limit", 50))}});
-     },
-     false},
+     }},
     {"a total without a way on", "{}",
      [](const Json& records, JsonView) {
          return structured({{"items", records}, {"total", 100}});
@@ -208,15 +207,26 @@ TEST_F(McpBringIn, ARefusalGivesTheServersOwnReason) {
     EXPECT_EQ(bring_in({{"tool", "other"}}), "the server has no such tool");
 }
 
+// A refused call tells nothing of its arguments then.
+TEST_F(McpBringIn, AServerThatAsksForFewerCallsIsTriedOutLater) {
+    describe("list_items", {{"offset", 0}, {"limit", kPage}});
+    remote.serve_structured({{"items", records}});
+    remote.on("/mcp", [&, calls = 0](const KeptRequest& request) mutable {
+        const bool is_late = member(request.json(), "method") == "tools/call" && ++calls > 3;
+        return is_late ? Reply::status(429).header("retry-after", "61") : remote.answer(request);
+    });
+    EXPECT_EQ(bring_in(), "the server asks for fewer calls: bring the tool in again later");
+}
+
 TEST_F(McpBringIn, RecordsWithoutAKeyOfTheirOwnAreToldOf) {
     const auto page = [](int from) { return Json{{{"id", from}}, {{"id", from + 1}}}; };
     remote.tool_result = [&](const Json& arguments) {
         const auto at = arguments.value("cursor", 0);
         const Json later = {{{"id", 1}, {"name", "another"}}, {{"name", "no id"}}};
-        return structured({{"items", at < 2 ? page(10 * at) : later}, {"next", at < 2 ? Json(at + 1) : Json()}});
+        return structured({{"items", at < 5 ? page(10 * at) : later}, {"next", at < 5 ? Json(at + 1) : Json()}});
     };
     const Json brought = bring_in();
-    EXPECT_EQ(members(brought, {"status", "fetched", "rows_written"}), R"(["partial",6,4])");
+    EXPECT_EQ(members(brought, {"status", "fetched", "rows_written"}), R"(["partial",12,10])");
     EXPECT_THAT(bare_text(brought["note"]), testing::AllOf(HasSubstr("1 record(s) had the key of an earlier record"),
                                                            HasSubstr("1 record(s) have no key (id)")));
 }

@@ -266,6 +266,20 @@ const ListingTool kTools[] = {
          return structured({{"items", found.records}, {"total", records.size()}});
      },
      R"(END = "No more items.")"},
+    {"a few of all, unless more are asked for, and a filter",
+     R"({"limit":{"anyOf":[{"type":"integer","maximum":500},{"type":"null"}]},"email":{"type":"string"}})",
+     [](const Json& records, JsonView arguments) {
+         return structured(arguments.has("email") ? Json::array() : page(records, 0, arguments.count("limit", 10)));
+     }},
+    {"links that soon end, and a filter",
+     R"({"limit":{"type":"integer"},"offset":{"type":"integer"},"owner":{"type":"integer"}})",
+     [](const Json& records, JsonView arguments) {
+         static int calls = 0;
+         Json found =
+             arguments.has("owner") ? Json::array() : by_offset(records, arguments, "offset", "limit", 50).records;
+         for (auto& record : found) record["link"] = fmt::format("https://a.example/?until={}", ++calls);
+         return structured({{"files", found}});
+     }},
     {"filters beside a whole list", R"({"parent_id":{"type":"integer"},"year":{"type":"integer"}})",
      [](const Json& records, JsonView arguments) {
          if (arguments.count("parent_id") > 0) return structured({{"count", 1}, {"data", {{{"id", 1000}}}}});
@@ -295,9 +309,7 @@ LIMIT = null)"},
      [](const Json& records, JsonView arguments) {
          const auto found = by_offset(records, arguments, "-", "limit", 500);
          return structured({{"items", found.records}, {"next_steps", "Call get_item."}, {"truncated", found.more}});
-     },
-     R"(BESIDE = {"next_steps":"Call get_item.","truncated":false}
-LIMIT = null)"},
+     }},
 };
 
 // Those of the last days, one a day.
@@ -428,12 +440,12 @@ TEST_F(McpToolPages, WhatFallsOutOfAToolsDaysIsNotDeleted) {
             records = Json::array();
             add(1, count);
             serve(listing);
-            EXPECT_EQ(members(bring(), {"status", "complete"}), R"(["ok",false])");
+            expect_nothing_lost(bring());
             for (int i = 0; i < 2; ++i) {
                 add(records.size() + 1, records.size() + 20);
-                EXPECT_EQ(members(run(), {"status", "complete"}), R"(["ok",false])");
+                expect_nothing_lost(run());
             }
-            EXPECT_EQ(members(bring(), {"status", "complete"}), R"(["ok",false])");
+            expect_nothing_lost(bring());
             EXPECT_EQ(rows(fmt::format("SELECT count(_deleted_at) FROM {}", table)), "0");
         }
     }

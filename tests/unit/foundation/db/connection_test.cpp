@@ -184,6 +184,29 @@ TEST(Connection, MakesAnIndexForManyLookUps) {
     // For a single deal an index would not pay.
     EXPECT_EQ(db.count("SELECT " + found + " FROM deals WHERE id = 1"), 1);
     EXPECT_EQ(read, 9 + 9);
+    EXPECT_EQ(db.count("SELECT count(*) FROM deals JOIN towns ON read(nr) AND nr = town"
+                       " WHERE id IN (SELECT id FROM deals)"),
+              9);
+    EXPECT_EQ(read, 9 + 9 + 9);
+}
+
+// SQLite itself opens the towns again for each deal, and reads their page then (third_party/patches).
+TEST(Connection, ASubqueryKeepsItsTablesOpenFromRowToRow) {
+    auto db = Connection::writer(":memory:");
+    db.batch(R"(
+        CREATE TABLE towns(nr INTEGER PRIMARY KEY);
+        INSERT INTO towns VALUES(1),(2),(3);
+        CREATE TABLE deals(town INTEGER);
+        WITH n(i) AS (SELECT 0 UNION ALL SELECT i+1 FROM n LIMIT 1000) INSERT INTO deals SELECT i%4 FROM n;
+    )");
+    const auto pages_read = [&] {
+        int count = 0, highest = 0;
+        sqlite3_db_status(db.handle(), SQLITE_DBSTATUS_CACHE_HIT, &count, &highest, 0);
+        return count;
+    };
+    const auto before = pages_read();
+    EXPECT_EQ(db.count("SELECT count(*) FROM deals WHERE EXISTS (SELECT 1 FROM towns WHERE nr = town)"), 750);
+    EXPECT_LT(pages_read() - before, 100);
 }
 
 TEST(Sql, QuotesNamesAndTexts) {

@@ -29,25 +29,22 @@ struct Member {
 
 struct Kind {
     SignInKind kind;
-    bool for_web_api, for_mcp;
     std::vector<Member> members = {};
+    bool for_mcp = false;  // whether remote MCP servers take it too
 };
 
 // The connector builder's texts teach `name` for the header and the parameter.
 std::vector<Kind> auth_kinds() {
     using enum Form;
     return {
-        {SignInKind::none, true, true},
-        {SignInKind::bearer, true, true, {{"secret", secret}}},
+        {.kind = SignInKind::none, .for_mcp = true},
+        {SignInKind::bearer, {{"secret", secret}}, true},
         {SignInKind::header,
-         true,
-         true,
-         {{"secret", secret}, {"header", header, "X-Api-Key", false, "name"}, {"prefix", text, ""}}},
-        {SignInKind::query, true, false, {{"secret", secret}, {"param", word, "api_key", false, "name"}}},
-        {SignInKind::basic, true, true, {{"user_secret", secret}, {"password_secret", secret}}},
+         {{"secret", secret}, {"header", header, "X-Api-Key", false, "name"}, {"prefix", text, ""}},
+         true},
+        {SignInKind::query, {{"secret", secret}, {"param", word, "api_key", false, "name"}}},
+        {SignInKind::basic, {{"user_secret", secret}, {"password_secret", secret}}, true},
         {SignInKind::login_exchange,
-         true,
-         false,
          {{"login_url", address},
           {"body", object},
           {"token_path", word},
@@ -58,8 +55,6 @@ std::vector<Kind> auth_kinds() {
           {"header", header, "Authorization"},
           {"prefix", text, "Bearer "}}},
         {SignInKind::oauth2,
-         true,
-         false,
          {{"grant", grant},
           {"token_url", address},
           {"authorize_url", address},
@@ -67,10 +62,8 @@ std::vector<Kind> auth_kinds() {
           {"client_id_secret", secret, "client_id"},
           {"client_secret_secret", secret, "client_secret"}}},
         {SignInKind::session,
-         true,
-         false,
          {{"cookies_secret", stored_name, "session_cookies"}, {"headers_secret", stored_name, "session_headers"}}},
-        {SignInKind::mcp_oauth, false, true},
+        {.kind = SignInKind::mcp_oauth, .for_mcp = true},
     };
 }
 
@@ -78,7 +71,7 @@ Kind chosen_kind(JsonView spec) {
     const auto chosen = spec.has("auth") ? spec["auth"].text("kind") : "none";
     std::vector<std::string> allowed;
     for (auto& kind : auth_kinds()) {
-        if (!(spec.has("mcp_url") ? kind.for_mcp : kind.for_web_api)) continue;
+        if (!(spec.has("mcp_url") ? kind.for_mcp : kind.kind != SignInKind::mcp_oauth)) continue;
         if (sign_in_word(kind.kind) == chosen) return std::move(kind);
         allowed.emplace_back(sign_in_word(kind.kind));
     }

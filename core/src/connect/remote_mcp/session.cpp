@@ -143,33 +143,32 @@ void McpClientSession::answer_server(const Json& request, Deadline deadline) con
         answer["error"] = {{"code", kMethodNotFound}, {"message", "Method not found"}};
     }
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Deadline::clock::now());
+    auto reply = post(answer, std::min(left, kAnswerTimeout), /*repeats_safely=*/true);
+    reply.on_head = [](const net::Response&) { return false; };
     try {
-        http_.send({.method = "POST",
-                    .url = options_.url,
-                    .headers = request_headers(),
-                    .body = json_text(answer),
-                    .timeout = std::min(left, kAnswerTimeout),
-                    .cancel = options_.cancel,
-                    .on_head = [](const net::Response&) { return false; },
-                    .repeats_safely = true,
-                    .public_only = true});
+        http_.send(reply);
     } catch (const Error& error) {
         spdlog::debug("an MCP server did not take the answer to its request: {}", error.what());
     }
+}
+
+net::ClientRequest McpClientSession::post(const Json& message, std::chrono::milliseconds timeout,
+                                          bool repeats_safely) const {
+    return {.method = "POST",
+            .url = options_.url,
+            .headers = request_headers(),
+            .body = json_text(message),
+            .timeout = timeout,
+            .cancel = options_.cancel,
+            .repeats_safely = repeats_safely,
+            .public_only = true};
 }
 
 void McpClientSession::mcp_rpc_post(const Json& message, RpcAnswerReader* reader, bool repeats_safely) {
     std::size_t size = 0;
     bool is_read = false;
     std::string body;
-    net::ClientRequest request{.method = "POST",
-                               .url = options_.url,
-                               .headers = request_headers(),
-                               .body = json_text(message),
-                               .timeout = options_.timeout,
-                               .cancel = options_.cancel,
-                               .repeats_safely = repeats_safely,
-                               .public_only = true};
+    auto request = post(message, options_.timeout, repeats_safely);
     request.on_head = [&](const net::Response& head) {
         is_read = reader && net::is_success(head);
         if (is_read) reader->begin(net::visible_header(head.headers, "content-type").value_or(""));

@@ -122,6 +122,7 @@ class McpClientSession {
     Json mcp_rpc_call(std::string_view method, Json params, bool repeats_safely = true);
     // Gives a successful answer's body to the reader, where there is one.
     void mcp_rpc_post(const Json& message, RpcAnswerReader* reader = nullptr, bool repeats_safely = true);
+    net::ClientRequest post(const Json& message, std::chrono::milliseconds timeout, bool repeats_safely) const;
     net::Response send(const net::ClientRequest& request) const;
     net::Headers request_headers() const;
     bool take_head(const net::Response& head);

@@ -49,12 +49,12 @@ class Reading {
     // others.
     std::size_t came_again();
 
-    // A list whose last page was as long as the others, with numbers beside it that are greater than what came. One of
-    // them may tell how long the list is.
+    // A list that may go on, since its last page was as long as the others, and as long as the code asked for or with
+    // greater numbers beside it than what came.
     struct OpenEnd {
         std::int64_t came;
-        Numbers greater;
-        bool is_enough;  // the last page was as long as the code asked for, so the code wants no more
+        Numbers greater = {};
+        bool lacks_pages = false;  // one of these surely counts the list
     };
     std::optional<OpenEnd> open_end();
 

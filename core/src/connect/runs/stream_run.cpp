@@ -213,17 +213,19 @@ class Run {
             result_.status = RunStatus::partial;
     }
 
-    // A number that has counted the list tells how long it is. A dry run shows any, since an agent reads its answer.
-    // Code that got as many records as it asked for may want only the newest ones, so there any number keeps the others
-    // from being marked as deleted.
+    // A number that has counted the list tells how long it is. One that stays as it was may be the length of a page. A
+    // dry run shows any, since an agent reads its answer.
     std::optional<Reading::OpenEnd> stopped_early() {
         const auto& script = result_.script;
         if (!begins_anew_ || !script.complete || script.more_records) return std::nullopt;
         auto end = reading_->open_end();
-        const auto& totals = before_.records.totals;
-        if (!end || end->is_enough || request_.dry_run || totals.contains("")) return end;
-        std::erase_if(end->greater,
-                      [&](const auto& each) { return !totals.contains(each.first) || totals.at(each.first) > 0; });
+        if (!end || end->greater.empty() || request_.dry_run) return end;
+        const auto told_before = [&totals = before_.records.totals](const auto& each) {
+            const auto found = totals.find(totals.contains("") ? "" : each.first);
+            return found == totals.end() ? each.second : found->second;
+        };
+        std::erase_if(end->greater, [&](const auto& each) { return told_before(each) == each.second; });
+        end->lacks_pages = std::ranges::any_of(end->greater, [&](const auto& each) { return told_before(each) == 0; });
         return end->greater.empty() ? std::nullopt : end;
     }
 

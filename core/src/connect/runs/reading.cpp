@@ -184,8 +184,8 @@ std::optional<Reading::OpenEnd> Reading::open_end() {
     if (longest == lists_.end()) return std::nullopt;
     const auto& list = longest->second;
     const auto length = std::ssize(list.last_page);
-    const bool is_last = length == 0 || std::cmp_less(length, list.longest_page);
-    if (is_last || (list.came > length && is_counted(list))) return std::nullopt;
+    if (length == 0 || std::cmp_less(length, list.longest_page)) return std::nullopt;
+    if (list.came > length && is_counted(list)) return std::nullopt;
     // A 1 is the number of the page.
     if (length > 1 && std::ranges::count(list.numbers, length) > 0) return OpenEnd{list.came};
     OpenEnd end{list.came, list.beside};

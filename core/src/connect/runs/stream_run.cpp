@@ -220,12 +220,12 @@ class Run {
         if (!begins_anew_ || !script.complete || script.more_records) return std::nullopt;
         auto end = reading_->open_end();
         if (!end || end->greater.empty() || request_.dry_run) return end;
-        const auto told_before = [&totals = before_.records.totals](const auto& each) {
-            const auto found = totals.find(totals.contains("") ? "" : each.first);
-            return found == totals.end() ? each.second : found->second;
-        };
-        std::erase_if(end->greater, [&](const auto& each) { return told_before(each) == each.second; });
-        end->lacks_pages = std::ranges::any_of(end->greater, [&](const auto& each) { return told_before(each) == 0; });
+        const auto& totals = before_.records.totals;
+        std::erase_if(end->greater, [&](const auto& each) {
+            const auto told = totals.find(totals.contains("") ? "" : each.first);
+            end->lacks_pages |= told != totals.end() && told->second == 0;
+            return told == totals.end() || told->second == each.second;
+        });
         return end->greater.empty() ? std::nullopt : end;
     }
 

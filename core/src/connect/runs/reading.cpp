@@ -178,7 +178,7 @@ std::size_t Reading::came_again() {
     return count;
 }
 
-std::optional<Reading::OpenEnd> Reading::open_end() {
+std::optional<Reading::OpenEnd> Reading::open_end(const Numbers& totals) {
     const std::lock_guard lock(mutex_);
     const auto longest = std::ranges::max_element(lists_, {}, [](const auto& entry) { return entry.second.came; });
     if (longest == lists_.end()) return std::nullopt;
@@ -188,8 +188,14 @@ std::optional<Reading::OpenEnd> Reading::open_end() {
     if (list.came > length && is_counted(list)) return std::nullopt;
     // A 1 is the number of the page.
     if (length > 1 && std::ranges::count(list.numbers, length) > 0) return OpenEnd{list.came};
-    OpenEnd end{list.came, list.beside};
-    std::erase_if(end.greater, [&](const auto& each) { return each.second <= list.came; });
+    OpenEnd end{list.came};
+    for (const auto& [name, number] : list.beside) {
+        const auto told = totals.find(totals.contains("") ? "" : name);
+        // One that stays as it was may be the length of a page.
+        if (number <= list.came || told == totals.end() || told->second == number) continue;
+        end.greater.emplace(name, number);
+        end.lacks_pages |= told->second == 0;
+    }
     return end.greater.empty() ? std::nullopt : std::optional(std::move(end));
 }
 

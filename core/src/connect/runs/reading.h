@@ -50,13 +50,13 @@ class Reading {
     std::size_t came_again();
 
     // A list that may go on, since its last page was as long as the others, and as long as the code asked for or with
-    // greater numbers beside it than what came.
+    // a greater number beside it than what came, which may count it by the `totals` of the earlier runs.
     struct OpenEnd {
         std::int64_t came;
         Numbers greater = {};
         bool lacks_pages = false;  // one of these surely counts the list
     };
-    std::optional<OpenEnd> open_end();
+    std::optional<OpenEnd> open_end(const Numbers& totals);
 
     // What the records have told so far.
     struct Found {

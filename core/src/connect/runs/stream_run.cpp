@@ -213,20 +213,11 @@ class Run {
             result_.status = RunStatus::partial;
     }
 
-    // A number that has counted the list tells how long it is. One that stays as it was may be the length of a page. A
-    // dry run shows any, since an agent reads its answer.
+    // A dry run shows any number that may count the list, since an agent reads its answer.
     std::optional<Reading::OpenEnd> stopped_early() {
         const auto& script = result_.script;
         if (!begins_anew_ || !script.complete || script.more_records) return std::nullopt;
-        auto end = reading_->open_end();
-        if (!end || end->greater.empty() || request_.dry_run) return end;
-        const auto& totals = before_.records.totals;
-        std::erase_if(end->greater, [&](const auto& each) {
-            const auto told = totals.find(totals.contains("") ? "" : each.first);
-            end->lacks_pages |= told != totals.end() && told->second == 0;
-            return told == totals.end() || told->second == each.second;
-        });
-        return end->greater.empty() ? std::nullopt : end;
+        return reading_->open_end(request_.dry_run ? Reading::Numbers{{"", 0}} : before_.records.totals);
     }
 
     void read_again() {

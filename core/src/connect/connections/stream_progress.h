@@ -47,9 +47,8 @@ struct KnownRecords {
     // {record_id: reason} for each record whose last version the table refused.
     std::map<std::string, std::string> refused = {};
     // {name: what it told} for each number beside the records that has told how many came. One that was right about
-    // several pages, or about two lengths in a row, counts them, and has 0 here. About one page any may be right, such
-    // as the length that the service gives its pages. Under the empty name, any greater one may, as an earlier release
-    // has found.
+    // several pages, or about two lengths, surely counts them, and has 0 here. One that is less than what came does
+    // not. Under the empty name, any greater one may, as an earlier release has found.
     std::map<std::string, std::int64_t> totals = {};
 
     bool operator==(const KnownRecords&) const = default;

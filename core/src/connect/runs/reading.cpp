@@ -156,15 +156,14 @@ bool Reading::may_have_skipped() {
 
 Reading::Numbers Reading::totals(Numbers known) {
     const std::lock_guard lock(mutex_);
-    Numbers exact;
+    known.erase("");
     for (const auto& [path, list] : lists_)
-        for (const auto& [name, number] : list.beside)
-            if (number > 0 && number == list.came) {
-                const bool was_right = known.contains(name) && known[name] != number;
-                exact[name] = was_right || std::cmp_greater(number, list.longest_page) ? 0 : number;
-            }
-    if (!exact.empty()) return exact;
-    std::erase_if(known, [](const auto& each) { return each.second > 0; });
+        for (const auto& [name, number] : list.beside) {
+            if (number < list.came) known.erase(name);
+            if (number != list.came || number == 0) continue;
+            auto& told = known.emplace(name, number).first->second;
+            if (told != number || std::cmp_greater(number, list.longest_page)) told = 0;
+        }
     return known;
 }
 
@@ -179,15 +178,24 @@ std::size_t Reading::came_again() {
     return count;
 }
 
-std::optional<Reading::OpenEnd> Reading::open_end() {
+std::optional<Reading::OpenEnd> Reading::open_end(const Numbers& totals) {
     const std::lock_guard lock(mutex_);
     const auto longest = std::ranges::max_element(lists_, {}, [](const auto& entry) { return entry.second.came; });
     if (longest == lists_.end()) return std::nullopt;
     const auto& list = longest->second;
-    if (list.last_page.empty() || list.last_page.size() < list.longest_page) return std::nullopt;
-    const bool got_enough = std::ranges::count(list.numbers, std::ssize(list.last_page)) > 0;
-    OpenEnd end{list.came, list.beside, got_enough && !is_counted(list)};
-    std::erase_if(end.greater, [&](const auto& each) { return each.second <= list.came; });
+    const auto length = std::ssize(list.last_page);
+    if (length == 0 || std::cmp_less(length, list.longest_page)) return std::nullopt;
+    if (list.came > length && is_counted(list)) return std::nullopt;
+    // A 1 is the number of the page.
+    if (length > 1 && std::ranges::count(list.numbers, length) > 0) return OpenEnd{list.came};
+    OpenEnd end{list.came};
+    for (const auto& [name, number] : list.beside) {
+        const auto told = totals.find(totals.contains("") ? "" : name);
+        // One that stays as it was may be the length of a page.
+        if (number <= list.came || told == totals.end() || told->second == number) continue;
+        end.greater.emplace(name, number);
+        end.lacks_pages |= told->second == 0;
+    }
     return end.greater.empty() ? std::nullopt : std::optional(std::move(end));
 }
 

@@ -49,14 +49,14 @@ class Reading {
     // others.
     std::size_t came_again();
 
-    // A list whose last page was as long as the others, with numbers beside it that are greater than what came. One of
-    // them may tell how long the list is.
+    // A list that may go on, since its last page was as long as the others, and as long as the code asked for or with
+    // a greater number beside it than what came, which may count it by the `totals` of the earlier runs.
     struct OpenEnd {
         std::int64_t came;
-        Numbers greater;
-        bool is_enough;  // the last page was as long as the code asked for, so the code wants no more
+        Numbers greater = {};
+        bool lacks_pages = false;  // one of these surely counts the list
     };
-    std::optional<OpenEnd> open_end();
+    std::optional<OpenEnd> open_end(const Numbers& totals);
 
     // What the records have told so far.
     struct Found {

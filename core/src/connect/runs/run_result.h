@@ -74,7 +74,7 @@ struct RunResult {
     std::optional<std::string> server_sentence = {};
 
     // The service gave shorter pages than the code had asked for, and the code took one for the last.
-    bool lacks_pages() const { return stopped_early && !stopped_early->is_enough; }
+    bool lacks_pages() const { return stopped_early && stopped_early->lacks_pages; }
     // Whether the provider has nothing that the run did not ask for.
     bool is_complete() const { return script.complete && !script.more_records && !stopped_early && came_again == 0; }
 };

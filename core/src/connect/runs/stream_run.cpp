@@ -213,18 +213,11 @@ class Run {
             result_.status = RunStatus::partial;
     }
 
-    // A number that has counted the list tells how long it is. A dry run shows any, since an agent reads its answer.
-    // Code that got as many records as it asked for may want only the newest ones, so there any number keeps the others
-    // from being marked as deleted.
+    // A dry run shows any number that may count the list, since an agent reads its answer.
     std::optional<Reading::OpenEnd> stopped_early() {
         const auto& script = result_.script;
         if (!begins_anew_ || !script.complete || script.more_records) return std::nullopt;
-        auto end = reading_->open_end();
-        const auto& totals = before_.records.totals;
-        if (!end || end->is_enough || request_.dry_run || totals.contains("")) return end;
-        std::erase_if(end->greater,
-                      [&](const auto& each) { return !totals.contains(each.first) || totals.at(each.first) > 0; });
-        return end->greater.empty() ? std::nullopt : end;
+        return reading_->open_end(request_.dry_run ? Reading::Numbers{{"", 0}} : before_.records.totals);
     }
 
     void read_again() {

@@ -221,8 +221,8 @@ TEST_F(MovingRuns, AreNotOkWhereTheServiceCountsMoreThanCame) {
     EXPECT_EQ(live(), "0 1 2 3 4");
 }
 
-// A number that has followed the list from one length to another counts it. One that stays as it is may be the length
-// of a page.
+// A number that was right about one length may count the list, and about two it does. One that stays as it is may be
+// the length of a page.
 TEST_F(MovingRuns, AreNotOkWhereAListOutgrowsItsOnlyPage) {
     provider.on("/items", [this](const KeptRequest&) {
         Json newest = Json::array();
@@ -230,12 +230,13 @@ TEST_F(MovingRuns, AreNotOkWhereAListOutgrowsItsOnlyPage) {
         return Reply::json({{"total", items.size()}, {"most", 5}, {"items", newest}});
     });
     prepare("ctx.emit(ctx.http.get('/items', {limit: 200}).json.items)");
-    const std::pair<int, const char*> lengths[] = {{5, "ok"}, {5, "ok"}, {4, "ok"}, {7, "partial"}, {3, "ok"}};
+    const std::pair<int, const char*> lengths[] = {{4, "ok"}, {7, "ok"},      {7, "ok"},
+                                                   {5, "ok"}, {7, "partial"}, {3, "ok"}};
     for (const auto& [length, status] : lengths) {
         items.clear();
         fill(length);
         EXPECT_EQ(run()["status"], status) << length;
-        EXPECT_EQ(rows("SELECT count(*) FROM items_active"), std::to_string(length == 7 ? 7 : length)) << length;
+        EXPECT_EQ(rows("SELECT count(*) FROM items_active"), std::to_string(length)) << length;
     }
 }
 
@@ -268,13 +269,13 @@ TEST_F(MovingRuns, AreOkWhereTheCodeTakesAsManyAsItAskedFor) {
         Json found = Json::array();
         for (int left = std::stoi(request.parameter("limit")); const auto& item : items)
             if (left-- > 0) found.push_back({{"id", item.id}});
-        return Reply::json({{"total", items.size()}, {"items", found}});
+        return Reply::json(found);
     });
-    for (const int limit : {5, 2}) {
-        prepare(fmt::format("ctx.emit(ctx.http.get('/newest', {{limit: {}}}).json.items)", limit));
+    for (const int limit : {6, 2}) {
+        prepare(fmt::format("ctx.emit(ctx.http.get('/newest', {{limit: {}}}).json)", limit));
         for (int i = 0; i < 2; ++i) {
             const auto answer = run();
-            EXPECT_EQ(members(answer, {"status", "complete"}), limit == 5 ? R"(["ok",true])" : R"(["ok",false])");
+            EXPECT_EQ(members(answer, {"status", "complete"}), limit == 6 ? R"(["ok",true])" : R"(["ok",false])");
             EXPECT_EQ(answer["sealed_table"]["marked_deleted"], 0);
         }
     }

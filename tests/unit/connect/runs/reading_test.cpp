@@ -71,5 +71,17 @@ TEST(Reading, CountsWhatAListWithoutAFixedOrderRepeats) {
     }
 }
 
+// The greatest number of a record ran along with the count until one was deleted, and a duration was right by chance.
+TEST(Reading, IsNotMisledByNumbersThatCountedTheListForAWhile) {
+    Reading reading;
+    for (const char* cursor : {"a", "b"})
+        reading.answered(
+            {"GET", "/a", json_text({{"cursor", cursor}}), "null"},
+            json_text({{"total", 4}, {"last", 5}, {"took", 3}, {"items", {cursor, fmt::format("{}2", cursor)}}}));
+    const Reading::Numbers known = {{"total", 0}, {"last", 0}, {"took", 0}};
+    EXPECT_FALSE(reading.open_end(known));
+    EXPECT_EQ(reading.totals(known), (Reading::Numbers{{"total", 0}, {"last", 0}}));
+}
+
 }  // namespace
 }  // namespace tavro

@@ -10,7 +10,7 @@
 namespace tavro {
 
 // By what the server declares of the tool, else by the verb that its name begins with. Absent where only a person can
-// tell (McpState::tool_reads).
+// tell (McpState::answer_to).
 std::optional<bool> mcp_tool_reads(JsonView tool);
 
 // The refusal of a tool that does not only read.

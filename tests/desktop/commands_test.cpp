@@ -48,8 +48,7 @@ TEST(Commands, EachForwardedOneMakesOneRequest) {
         {"mcp_server", R"({"action":"bring_in","url":"u","tool":"t"})",
          R"(POST /local/mcp/bring_in {"workspace":null,"url":"u","token":null,"tool":"t"})"},
         {"mcp_connections", R"({"workspace":"ws-1"})", "GET /local/mcp/connections?workspace=ws-1"},
-        {"show_workspace", R"({"workspace":"ws-1"})",
-         R"(POST /local/spaces/shown {"workspace":"ws-1"})"},
+        {"show_workspace", R"({"workspace":"ws-1"})", R"(POST /local/spaces/shown {"workspace":"ws-1"})"},
         {"account_login", "{}", "POST /local/login"},
     };
     ScriptedApp app(kStay);

@@ -13,8 +13,7 @@
 namespace tavro {
 
 // What the provider's mark says, which is a flag or a time of its own: null while the record is there, else the time of
-// its deletion. A flag tells no time, so that is `now`. A text that is neither, such as "none", leaves the record
-// there.
+// its deletion. A flag tells no time, so that is `now`. Any other text, such as "archived", stands for a time.
 Json deletion_time(const Json& mark, const std::string& now);
 
 // The SQL condition for the rows of its source that a run did not bring, for a statement on the run's table. It takes

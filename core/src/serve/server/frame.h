@@ -25,7 +25,7 @@ class Frame {
   private:
     ServerState& server_;
     BodyRoom bodies_;
-    MemoryShares strangers_bodies_{16 * 1024 * 1024};
+    MemoryShares strangers_bodies_{16 * 1024 * 1024};  // of which strangers, as one owner, get three quarters
 };
 
 }  // namespace tavro

@@ -6,6 +6,7 @@ import fs from "node:fs";
 import path from "node:path";
 import { test } from "node:test";
 
+import { eventually } from "../support/js/eventually.mjs";
 import { startMcpServer } from "../support/js/mcp_server.mjs";
 import { sourceFile } from "../support/js/paths.mjs";
 import { startPeer } from "../support/js/peer.mjs";
@@ -80,9 +81,12 @@ async function defaultHolds({ driver, session }) {
     return [await Promise.all(parts), fs.existsSync(copies) && fs.readdirSync(copies)];
 }
 
-async function restart({ driver }) {
+// The command answers while the old server still runs. The new one has another token.
+async function restart({ driver, session }) {
+    const token = () => JSON.parse(fs.readFileSync(path.join(session.appFolder, "core.json"))).token;
+    const old = token();
     await driver.invoke("restart_engine");
-    await driver.waitForState((state) => state.engine.running);
+    await eventually(() => token() !== old);
 }
 
 test("every command gets its answer from the real server, and none changes another workspace", async (t) => {

@@ -32,9 +32,10 @@ class Protection : public testing::Test {
         app.emplace(session.environment({{"TAVRO_GATEWAY_AUTH", vendor.url()}}), command);
     }
 
-    // The protection and the server in a few words.
+    // The protection and the server in a few words. A server that is too busy to answer the status at once is asked again.
     std::string condition() {
-        auto state = app->state();
+        auto state = app->wait_for_state(
+            [](Json& state) { return state["engine"]["running"] == true || state["engine"]["port"] == nullptr; });
         const auto* lock = state["lock"]["locked"] ? "locked" : state["lock"]["protected"] ? "unlocked" : "plain";
         return std::string(lock) + (state["engine"]["running"] ? ", running" : ", stopped");
     }

@@ -112,6 +112,7 @@ void App::set_tray_entry(std::string id, std::string text, bool enabled) {
 
 void App::stop() {
     stopping.raise();
+    shown_pages.stop();
     engine.close();
     updates.finish();
 }

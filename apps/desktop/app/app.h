@@ -85,6 +85,8 @@ class App {
     const Platform& platform = this_platform();
     InstalledBrowsers browsers{platform};
     Updates updates{*this};
+    // Keeps the pages that a browser still reads. A stop waits until they are gone.
+    BlockingPool shown_pages;
 
   private:
     BlockingPool pool_;

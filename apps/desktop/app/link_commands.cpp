@@ -15,10 +15,11 @@ constexpr std::size_t kMostAddressBytes = 4000;
 
 constexpr auto kTimeToRead = std::chrono::minutes(1);
 
-// Sends the person's browser to a web address. The page on the disk stays until the browser has surely read it.
+// Sends the person's browser to a web address. The page on the disk stays until the browser has surely read it, or the
+// application stops.
 void show_page(App& app, const std::string& address) {
     const auto page = std::make_shared<const BrowserPage>(address);
-    app.in_background([&app, page] { static_cast<void>(sleep_for(app.stopping.token(), kTimeToRead)); });
+    app.shown_pages.post([&app, page] { static_cast<void>(sleep_for(app.stopping.token(), kTimeToRead)); });
     if (!app.platform.open_page(*page)) throw Error("could not open the browser");
 }
 

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <re2/re2.h>
 
 #include "catalog/history.h"
 #include "support/agent.h"
@@ -190,7 +191,9 @@ INSERT INTO _tavro_check_results(check_name,ok,violations,sample) VALUES('paid',
         calls.push_back({"sql_query", {{"sql", "SELECT * FROM " + std::string(table)}}});
     }
     for (const auto& [tool, arguments] : calls) {
-        const auto told = json_text(ana.call(tool, arguments));
+        auto told = json_text(ana.call(tool, arguments));
+        // The number of a write is drawn, so it may hold any digits.
+        RE2::GlobalReplace(&told, R"("write":\d+)", "");
         for (const auto* secret : {"Bo Chen", "bo@", "ada@", "x-7", "5001", "5007", "12021", "gift"})
             EXPECT_EQ(told.find(secret), told.npos) << tool << json_text(arguments) << " tells " << told;
     }

@@ -100,6 +100,7 @@ TEST(Start, ARefusedKeyOrTokenLeavesNoFolder) {
 
 TEST(Start, NamesTheWorkspacesThatALostDefaultOneNoLongerLists) {
     const TempFolder data;
+    const auto default_one = data.path() / "ws/default";
     {
         ServerProcess server({{"TAVRO_DATA_DIR", data.path()}});
         ASSERT_TRUE(server.healthy()) << server.output();
@@ -107,11 +108,16 @@ TEST(Start, NamesTheWorkspacesThatALostDefaultOneNoLongerLists) {
         server.send("POST", "/admin/backup", kAdminToken);
         EXPECT_THAT(server.output(), Not(HasSubstr("warning")));
     }
-    fs::remove_all(data.path() / "ws/default");
-    ServerProcess server({{"TAVRO_DATA_DIR", data.path()}});
-    ASSERT_TRUE(server.healthy()) << server.output();
-    EXPECT_THAT(server.output(), HasSubstr("workspace 'default' was missing and begins empty, but there are copies"));
-    EXPECT_THAT(server.output(), HasSubstr("workspace 'shop' lies in the data folder, but is neither served"));
+    const auto remove = [&] { fs::remove_all(default_one); };
+    const auto empty = [&] { fs::resize_file(default_one / "warehouse.db", 0); };
+    for (const std::function<void()>& lose : {std::function<void()>(remove), std::function<void()>(empty)}) {
+        lose();
+        ServerProcess server({{"TAVRO_DATA_DIR", data.path()}});
+        ASSERT_TRUE(server.healthy()) << server.output();
+        EXPECT_THAT(server.output(),
+                    HasSubstr("workspace 'default' was missing and begins empty, but there are copies"));
+        EXPECT_THAT(server.output(), HasSubstr("workspace 'shop' lies in the data folder, but is neither served"));
+    }
 }
 
 TEST(Start, RefusesAMisspeltRightOfNewcomers) {

@@ -42,6 +42,13 @@ bool is_there(const fs::path& file) {
     return fs::exists(status);
 }
 
+// A start that was interrupted leaves an empty file, as does a copy for which the disk had no room. Such a file is no
+// workspace: it would open under every key.
+bool is_workspace(const fs::path& file) {
+    std::error_code absent_disk;
+    return is_there(file) && fs::file_size(file, absent_disk) != 0;
+}
+
 std::string database_key(std::string_view master_key, std::string_view label, std::string_view workspace) {
     return hex(hmac_sha256(master_key, std::string(label).append(workspace)));
 }
@@ -61,14 +68,13 @@ bool key_opens(db::Connection& db, const std::string& key_hex) {
     }
 }
 
-// An empty file, as a start that was interrupted may leave it, would open under every key.
 bool opens(const WorkspaceFile& file) {
     auto db = db::Connection::reader(file.path);
-    return key_opens(db, file.key_hex) && db.count("SELECT count(*) FROM sqlite_master") > 0;
+    return key_opens(db, file.key_hex);
 }
 
 bool has_file(const fs::path& data_dir, const std::string& workspace) {
-    return is_there(file_in_folder(data_dir, workspace)) || is_there(single_file(data_dir, workspace));
+    return is_workspace(file_in_folder(data_dir, workspace)) || is_workspace(single_file(data_dir, workspace));
 }
 
 // Where a new workspace of this name would lie.
@@ -82,7 +88,7 @@ WorkspaceFile file_for_key(const fs::path& data_dir, const std::string& workspac
 // "warehouse", which this key does not open.
 std::optional<WorkspaceFile> nameless_file(const fs::path& data_dir, std::string_view master_key) {
     auto file = file_for_key(data_dir, kNameless, master_key);
-    if (has_file(data_dir, kDefault) || !is_there(file.path) || !opens(file)) return std::nullopt;
+    if (has_file(data_dir, kDefault) || !is_workspace(file.path) || !opens(file)) return std::nullopt;
     return file;
 }
 
@@ -92,11 +98,11 @@ std::vector<std::string> names_in(const fs::path& data_dir, const std::optional<
     std::error_code error;
     for (fs::directory_iterator it(data_dir / "ws", error), end; !error && it != end; it.increment(error)) {
         const auto& path = it->path();
-        if (is_there(path / "warehouse.db")) {
+        if (is_workspace(path / "warehouse.db")) {
             names.push_back(path.filename().string());
         } else if (nameless && path == nameless->path) {
             names.emplace_back(kDefault);
-        } else if (const auto file = path.filename().string(); file.ends_with(kSingleFile)) {
+        } else if (const auto file = path.filename().string(); file.ends_with(kSingleFile) && is_workspace(path)) {
             names.push_back(file.substr(0, file.size() - kSingleFile.size()));
         }
     }
@@ -115,7 +121,6 @@ bool is_foreign_key(const fs::path& data_dir, std::string_view master_key) {
     bool found = false;
     for (const auto& name : stored_workspaces(data_dir, master_key)) {
         const auto file = workspace_file(data_dir, name, master_key);
-        if (fs::file_size(file.path) == 0) continue;
         if (opens(file)) return false;
         found = true;
     }
@@ -143,7 +148,7 @@ bool holds_data(const fs::path& data_dir) {
 WorkspaceFile workspace_file(const fs::path& data_dir, const std::string& workspace, std::string_view master_key) {
     const auto folder_path = file_in_folder(data_dir, workspace);
     const WorkspaceFile single{single_file(data_dir, workspace), database_key(master_key, kSingleFileLabel, workspace)};
-    const bool has_folder = is_there(folder_path), has_single = is_there(single.path);
+    const bool has_folder = is_workspace(folder_path), has_single = is_workspace(single.path);
 
     // An earlier release took such names too, and what it wrote must open.
     const bool leads_elsewhere = workspace == "." || workspace == ".." || workspace.find('/') != workspace.npos;

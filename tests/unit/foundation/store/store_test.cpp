@@ -67,6 +67,10 @@ TEST(Store, AMistypedKeyIsRefusedAndCreatesNothing) {
         EXPECT_EQ(files_in(folder.path()), files) << wrong;
     }
     Store(folder.path(), "a new one", key);
+    std::filesystem::resize_file(folder.path() / "ws/a/warehouse.db", 0);
+    EXPECT_EQ(error_of([&] { Store(folder.path(), "a", mistyped[4]); }),
+              "the space does not open: wrong master key, or altered file")
+        << "an empty file would take any key";
 
     // An earlier release kept the default workspace so where its name was set to an empty text.
     TempFolder nameless;

@@ -1,0 +1,13 @@
+import fs from "node:fs";
+import { startServer } from "./support/js/server.mjs";
+const s = await startServer();
+await s.tool("table_define", { name: "notes", columns: [{ name: "a", type: "text" }] });
+await s.tool("sql_execute", { sql: "INSERT INTO notes(a) VALUES('x')" });
+console.log(await s.admin("POST", "/backup"));
+await s.stop();
+console.log(fs.readdirSync(s.folder + "/ws/default"));
+fs.truncateSync(s.folder + "/ws/default/warehouse.db", 0);
+const t = await startServer(s.env);
+console.log(t.program.output);
+console.log(await t.tool("workspace_describe"));
+await t.stop();

@@ -129,7 +129,7 @@ consoleTest("a click counts although the page is drawn anew while it is made", a
         const release = await holdOverview(page);
         await ui.typeToken("");
         await mouse.move(0, 0);
-        await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000));
+        await page.clock.pauseAt(await page.evaluate(() => Date.now() + 60_000));
         for (const step of before) await step();
         const answer = page.waitForResponse(/ui\/connectors/);
         await release();

@@ -11,9 +11,10 @@ import {
 } from "./driver.mjs";
 import { CRM_CONTACTS, defineBooks, defineCrm, fillOutbox, requestWriteback } from "./workspace.mjs";
 
-consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, server, provider }) => {
+consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, page, server, provider }) => {
     provider.on("/contacts", { json: [] });
     await defineCrm(server, provider);
+    await page.clock.install();
     await ui.open();
     await ui.tab("Connectors");
     const card = ui.card("crm");
@@ -34,7 +35,7 @@ consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, serve
     assert.equal(provider.requests("/contacts")[0].headers.authorization, "Bearer the-token");
     await press(card, "Enable schedule");
     await expectText(card, /every 30 min · ENABLED/);
-    await pressImpatiently(card, "Pause");
+    await pressImpatiently(page, card.getByRole("button", { name: "Pause" }));
     await expectText(card, /every 30 min · paused \(paused by an administrator\)/);
 
     // The person still looks at version 1.

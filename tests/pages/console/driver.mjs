@@ -30,15 +30,25 @@ export async function whenAsked(page, question, answer, act) {
     assert.equal(dialog.message(), question);
 }
 
-// Clicks a button as somebody impatient does: eight times within a second, whatever lies there by then.
-export async function pressImpatiently(within, name) {
-    await press(within, name);
-    const { mouse } = within.page?.() ?? within;
-    for (let click = 1; click < 8; ++click) {
+// Acts eight times within a second, as somebody impatient does, whatever the page shows by then. That second passes on the
+// page's clock, since a busy machine would pause for so long that each act counts. The test installs the clock before it
+// opens the page.
+export async function impatiently(page, act) {
+    await page.clock.pauseAt(await page.evaluate(() => Date.now() + 60_000));
+    for (let times = 0; times < 8; ++times) {
+        await act();
         await sleep(120);
-        await mouse.down();
-        await mouse.up();
+        await page.clock.runFor(120);
     }
+    await page.clock.resume();
+}
+
+export async function pressImpatiently(page, button) {
+    await button.hover();
+    await impatiently(page, async () => {
+        await page.mouse.down();
+        await page.mouse.up();
+    });
 }
 
 export class Console {

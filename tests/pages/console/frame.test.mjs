@@ -1,12 +1,11 @@
 // The document, the token, the workspace switcher and the hand-over to the assistant.
 
 import assert from "node:assert/strict";
-import { setTimeout as sleep } from "node:timers/promises";
 
 import { eventually } from "../../support/js/eventually.mjs";
 import { gate } from "../../support/js/peer.mjs";
 import { ADMIN_TOKEN, serverAnswer } from "../../support/js/server.mjs";
-import { consoleTest, expectText, press, refusal, rowsOf, whenAsked } from "./driver.mjs";
+import { consoleTest, expectText, impatiently, press, refusal, rowsOf, whenAsked } from "./driver.mjs";
 import { createBranch, createSalesTeam, CRM_CONTACTS, defineCrm } from "./workspace.mjs";
 
 // Holds back the page's next request to this route of this workspace. `release()` resolves once it is answered.
@@ -196,6 +195,7 @@ consoleTest("after a redraw the keyboard goes on from where it was", async ({ ui
     await defineCrm(server, provider);
     await server.admin("PUT", "/connectors/crm/secrets", { values: { token: "the-token" } });
     await server.tool("connector_run", { ...CRM_CONTACTS, dry_run: true });
+    await page.clock.install();
     await ui.open();
     const focused = page.locator(":focus");
     await page.getByRole("button", { name: "Back up now" }).press("Enter");
@@ -205,10 +205,7 @@ consoleTest("after a redraw the keyboard goes on from where it was", async ({ ui
     await ui.tab("Connectors");
     await ui.card("crm").getByRole("button", { name: "Enable schedule" }).focus();
     // Whoever presses twice has not read what the button says by now.
-    for (let times = 0; times < 8; ++times) {
-        await page.keyboard.press("Enter");
-        await sleep(100);
-    }
+    await impatiently(page, () => page.keyboard.press("Enter"));
     await expectText(focused, /^Pause$/);
     assert.equal(ui.sent(/PUT .*schedules/).length, 1);
 });

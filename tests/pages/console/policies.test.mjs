@@ -48,12 +48,13 @@ consoleTest("impatient clicks on Approve decide nothing else, and the card stays
     const { ui, page, server } = setting;
     await createSalesTeam(server);
     await requestTransform(server, "initial");
+    await page.clock.install();
     await ui.open(await requestPolicy(server, { name: "sales" }));
     const card = review(page).locator(".card");
     const place = async () => Math.round((await card.boundingBox()).y);
     await card.getByRole("button", { name: "Approve" }).scrollIntoViewIfNeeded();
     const before = await place();
-    await pressImpatiently(card, "Approve");
+    await pressImpatiently(page, card.getByRole("button", { name: "Approve" }));
     await expectText(card, /Approved: this version is active\./);
     assert.equal(await place(), before);
     assert.equal((await server.admin("GET", "/transforms")).transforms[0].state, "requested");

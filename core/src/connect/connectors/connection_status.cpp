@@ -138,12 +138,13 @@ std::string_view what_a_person_gives(const ConnectorSpec& spec) {
 Json overview_entry(Reading& reading, const Connector& connector, const VisibleStreams& visible) {
     const auto& spec = connector.spec;
     const auto& auth = spec.auth;
-    auto connections = overview_connections(reading, connector);
     Json streams = Json::array();
     for (const auto& stream : spec.streams)
         if (!is_placeholder(stream) && visible.shows(connector.name, stream.name))
             streams.push_back(overview_stream(reading.db(), visible, stream, connector.version));
     const auto count = streams.size();
+    // After the runs, so that it is not older than what they tell of a connection.
+    auto connections = overview_connections(reading, connector);
     Json entry = {{"name", connector.name},
                   {"version", connector.version},
                   {"kind", is_mcp_connector(spec) ? "mcp" : "api"},

@@ -107,6 +107,18 @@ std::optional<int> refusal_of_secrets(Store& store, const ConnectionSnapshot& co
     return status == 401 || (status == 403 && !was_accepted()) ? std::optional(status) : std::nullopt;
 }
 
+void note_secrets(Store& store, const ConnectionSnapshot& connection, const RunResult& result) {
+    if (result.script.calls == 0) return;
+    if (result.status == RunStatus::ok) return record_connection_works(store, connection);
+    // A browser shares its session again with every new cookie. That would count as the renewal of a refused one, and
+    // begin all runs anew.
+    if (connection.secrets.empty() || uses_session(connection.spec())) return;
+    if (const auto status = refusal_of_secrets(store, connection, result.script))
+        record_connection_check(store, connection, CheckOutcome::refused,
+                                fmt::format("HTTP {}: the {} was refused", *status,
+                                            needs_authorization(connection.spec()) ? "sign-in" : "key"));
+}
+
 // Owns a run's place among the running streams, its record and its result. Nothing that can fail stands between the
 // opening of the record and `execute`, which closes it on every way out.
 class Run {
@@ -144,6 +156,8 @@ class Run {
                 keep_progress();
                 judge_records();
             }
+            // Whoever sees that the run has ended also sees what it tells of the connection.
+            note_secrets(store_, plan_.snapshot, result_);
             close_record();
             audit();
             return std::move(result_);
@@ -582,18 +596,6 @@ std::shared_ptr<ProviderCallContext> sign_in(Providers& providers, const Caller&
     }
 }
 
-void note_secrets(Store& store, const ConnectionSnapshot& connection, const RunResult& result) {
-    if (result.script.calls == 0) return;
-    if (result.status == RunStatus::ok) return record_connection_works(store, connection);
-    // A browser shares its session again with every new cookie. That would count as the renewal of a refused one, and
-    // begin all runs anew.
-    if (connection.secrets.empty() || uses_session(connection.spec())) return;
-    if (const auto status = refusal_of_secrets(store, connection, result.script))
-        record_connection_check(store, connection, CheckOutcome::refused,
-                                fmt::format("HTTP {}: the {} was refused", *status,
-                                            needs_authorization(connection.spec()) ? "sign-in" : "key"));
-}
-
 }  // namespace
 
 RunResult run_stream(const RunServices& services, const Caller& caller, const RunRequest& request,
@@ -601,7 +603,6 @@ RunResult run_stream(const RunServices& services, const Caller& caller, const Ru
     const auto plan = plan_run(caller.store, request);
     const auto context = sign_in(services.providers, caller, plan, std::move(cancel));
     auto result = Run(services.running, caller, request, plan, *context).execute();
-    note_secrets(caller.store, plan.snapshot, result);
     if (is_mcp_connector(plan.snapshot.spec())) report_remote_run(*context, result);
     return result;
 }

@@ -314,8 +314,12 @@ TEST_F(StreamRuns, NothingCountsAsDeletedForASignInThatIsRefused) {
     provider.on("/me", Reply::status(401));
     call("connection_check", {{"connector", "crm"}});
     EXPECT_THAT(problems(), HasSubstr("refused"));
+    execute(
+        "CREATE TABLE seen(ok); CREATE TRIGGER run_ended AFTER UPDATE OF status ON _tavro_connector_runs BEGIN "
+        "INSERT INTO seen SELECT check_ok FROM _tavro_connections; END");
     EXPECT_EQ(run()["status"], "ok");
     EXPECT_THAT(problems(), Not(HasSubstr("refused"))) << "a good run says that the connection works again";
+    EXPECT_EQ(rows("SELECT ok FROM seen"), "1") << "at once, since a page asks no more when the run has ended";
 }
 
 TEST_F(StreamRuns, SettlesThousandsOfRows) {

@@ -40,7 +40,8 @@ db::Connection open_file(const TempFolder& folder) {
     std::filesystem::create_directories(file.parent_path());
     auto db = db::Connection::writer(file);
     apply_key(db, key);
-    db.batch("PRAGMA journal_mode=WAL");
+    // A test cuts no power, and would wait for the disk thousands of times.
+    db.batch("PRAGMA journal_mode=WAL; PRAGMA synchronous=OFF");
     return db;
 }
 

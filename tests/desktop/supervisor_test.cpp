@@ -180,7 +180,7 @@ TEST(Supervisor, AServerThatIsNotHealthyInTimeEndsTogetherWithItsTools) {
 }
 
 TEST(Supervisor, AServerThatSaysThatItGetsOnHasTheTimeThatItNeeds) {
-    ScriptedEngine scripted("for i in 1 2 3 4; do echo 'Waiting for your keyring…' >&3; sleep 1; done; " + kStay,
+    ScriptedEngine scripted("for i in $(seq 30); do echo 'Waiting for your keyring…' >&3; sleep 0.1; done; " + kStay,
                             {.start = 2s});
     write_file(scripted.folder.path() / "listening", "");
     auto started = std::async(std::launch::async, [&] { return scripted.start(); });

@@ -1,3 +1,4 @@
+#include "support/computing_time.h"
 #include "writeback_space.h"
 
 namespace tavro::test {
@@ -146,10 +147,10 @@ TEST_F(WritebackCapturing, ReadsALargeTableOnceForAllRowsOfACall) {
     const auto time_with = [&](const Json& open, int first) {
         Json changes = Json::array();
         for (int i = 0; i < 200; ++i) changes.push_back({{"id", first + i}, {"open", open}, {"size", 7}});
-        const auto begin = std::chrono::steady_clock::now();
-        const auto answer = upsert(json_text(changes));
-        EXPECT_EQ(member(answer, "outbox").size(), 200U) << answer;
-        return std::chrono::steady_clock::now() - begin;
+        return computing_time([&] {
+            const auto answer = upsert(json_text(changes));
+            EXPECT_EQ(member(answer, "outbox").size(), 200U) << answer;
+        });
     };
     const auto by_id = time_with(true, 20000);
     EXPECT_LT(time_with(1, 40000), 5 * by_id);

@@ -336,14 +336,14 @@ TEST_F(ImpatientServer, StopEndsIdleConnectionsAndAnswersRequestsUnderWay) {
 }
 
 TEST_F(ServerTest, StopWaitsForARequestStillBeingSentButNotForEver) {
-    const std::string start = "PUT /a HTTP/1.1\r\nContent-Length: 2\r\n\r\n";
     RawSocket finishing(server_.port());
     RawSocket stuck(server_.port());
-    finishing.send(start);
-    stuck.send(start);
-    std::this_thread::sleep_for(100ms);
+    for (auto* peer : {&finishing, &stuck}) {
+        peer->send("PUT /a HTTP/1.1\r\nContent-Length: 2\r\nExpect: 100-continue\r\n\r\n");
+        expect(*peer, "HTTP/1.1 100 Continue\r\n\r\n");
+    }
     auto stopped = std::async(std::launch::async, [&] { server_.stop(); });
-    std::this_thread::sleep_for(50ms);
+    EXPECT_TRUE(test::eventually([&] { return !RawSocket(server_.port()).connected(); }));
     finishing.send("xy");
     EXPECT_TRUE(finishing.receive_all().ends_with("connection: close\r\n\r\nPUT /a  xy"));
     EXPECT_EQ(stuck.receive_all(), "");

@@ -146,13 +146,23 @@ TEST(Application, ItsServerDoesNotOutliveItsCrash) {
 TEST(Application, TheRunAfterACrashWaitsForTheOldServer) {
     const DesktopSession session;
     Driver crashed(session.environment());
-    const auto old_state = crashed.wait_until_running();
+    crashed.wait_until_running();
+    // The next server may have the same port, and takes another token.
+    const auto server = parse_json(read_file(session.app_folder() / "core.json")).value();
+    const net::ClientRequest call{.url = "http://127.0.0.1:" + server.at("port").dump() + "/local/status",
+                                  .headers = {{"Authorization", "Bearer " + server.at("token").get<std::string>()}}};
+    const auto serves = [&] {
+        int status = 0;
+        error_of([&] { status = net::HttpClient().send(call).status; });
+        return status == 200;
+    };
+    ASSERT_TRUE(serves());
     crashed.process().signal(SIGKILL);
     crashed.process().wait();
 
     Driver app(session.environment());
     app.wait_until_running();
-    EXPECT_FALSE(answers(old_state)) << "two servers are on the same data";
+    EXPECT_FALSE(serves()) << "two servers are on the same data";
 }
 
 TEST(Application, AKeyringThatDoesNotAnswerGetsNoNewKeyOverTheOldOne) {

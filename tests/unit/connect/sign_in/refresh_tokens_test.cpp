@@ -42,6 +42,18 @@ TEST_F(RefreshTokensTest, AFullDiskLosesNone) {
     EXPECT_EQ(stored(), "fourth");
 }
 
+// Whoever makes room on the disk often restarts the program then.
+TEST_F(RefreshTokensTest, AStopStoresTheOneThatStillWaits) {
+    {
+        RefreshTokens ending;
+        const FullDisk full;
+        ending.replace(store, read_connection(store, "crm", "default"), "first", "second");
+        const auto first_try = store.last_write();
+        ASSERT_TRUE(eventually([&] { return store.last_write() != first_try; }));
+    }
+    EXPECT_EQ(stored(), "second");
+}
+
 TEST_F(RefreshTokensTest, ANewSignInCountsMoreThanATokenThatWaits) {
     {
         const FullDisk full;

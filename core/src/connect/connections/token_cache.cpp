@@ -69,11 +69,11 @@ bool TokenCache::has_good_token(const ConnectionKey& key) {
 
 // A token also ends while the machine sleeps, and the steady clock stands still then. (Tokens.EndWhileTheMachineSleeps)
 bool TokenCache::has_good_token(const Entry& entry) const {
-    const auto slept = std::max(lead_of_clock() - entry.lead, Clock::duration::zero());
+    const auto slept = std::max(lead_of_clock() - entry.lead, std::chrono::nanoseconds(0));
     return entry.token && std::chrono::steady_clock::now() + slept < entry.token->usable_until;
 }
 
-Clock::duration TokenCache::lead_of_clock() const {
+std::chrono::nanoseconds TokenCache::lead_of_clock() const {
     return clock_().time_since_epoch() - std::chrono::steady_clock::now().time_since_epoch();
 }
 

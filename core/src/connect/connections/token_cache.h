@@ -86,7 +86,7 @@ class TokenCache {
     };
     struct Entry {
         std::optional<AccessToken> token;
-        Clock::duration lead = {};  // of the clock over the steady one, when the token came
+        std::chrono::nanoseconds lead{};  // of the clock over the steady one, when the token came
         std::optional<Digest> basis;
         std::shared_ptr<Request> running;
 
@@ -95,7 +95,7 @@ class TokenCache {
     using Lock = std::unique_lock<std::mutex>;
     using Work = std::function<std::optional<AccessToken>(std::stop_token)>;
 
-    Clock::duration lead_of_clock() const;
+    std::chrono::nanoseconds lead_of_clock() const;
     bool has_good_token(const Entry& entry) const;
     std::shared_ptr<Request> start(const ConnectionKey& key, std::optional<Digest> basis, Work work,
                                    const std::stop_token& cancel);

@@ -67,7 +67,8 @@ bool TokenCache::has_good_token(const ConnectionKey& key) {
     return found != entries_.end() && has_good_token(found->second);
 }
 
-// A token also ends while the machine sleeps, and the steady clock stands still then. (Tokens.EndWhileTheMachineSleeps)
+// A token also ends while the machine sleeps. The steady clock stands still then, and the other one gets ahead of it.
+// (Tokens.EndWhileTheMachineSleeps)
 bool TokenCache::has_good_token(const Entry& entry) const {
     const auto slept = std::max(lead_of_clock() - entry.lead, std::chrono::nanoseconds(0));
     return entry.token && std::chrono::steady_clock::now() + slept < entry.token->usable_until;

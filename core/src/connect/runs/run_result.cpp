@@ -96,8 +96,8 @@ std::string more_records_sentence(const RunResult& result) {
 
 std::string unanswered_sentence(const RunResult& result) {
     return fmt::format(
-        "the service did not answer {} call(s), or only that it could not, and the code went on. None of the records was "
-        "marked deleted, and the next run reads the same again: let the code throw there",
+        "the service did not answer {} call(s), or only that it could not yet, and the code went on. None of the records "
+        "was marked deleted: let the code throw there, so that the next run begins where this one did",
         result.unanswered);
 }
 

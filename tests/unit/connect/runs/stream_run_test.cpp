@@ -348,10 +348,14 @@ TEST_F(StreamRuns, TakeNoFailedCallForTheEndOfAList) {
     EXPECT_EQ(rows("SELECT id FROM items_active ORDER BY id"), "1 2 3") << "the next run reads the same again";
 }
 
-TEST_F(StreamRuns, TakeNoRefusalForAnEmptyList) {
+TEST_F(StreamRuns, TakeOnlyAListForAnEmptyOne) {
     prepare("const {status, json} = ctx.http.get('/items', {page: 1}); if (status === 200) ctx.emit(json)");
     serve(R"([[{"id":1},{"id":2}]])");
     run();
+    provider.on("/items", Reply::status(202));
+    EXPECT_EQ(members(run(), {"status", "sealed_table"}),
+              R"(["partial",{"seen":0,"marked_deleted":0,"full_read":false}])")
+        << "an export that is not ready";
     provider.on("/items", Reply::status(404));
     EXPECT_THAT(run()["held_back"].dump(), HasSubstr("no longer lists 2 record(s)"));
     provider.on("/items", Reply::status(401));

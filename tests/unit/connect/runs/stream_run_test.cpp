@@ -357,7 +357,7 @@ TEST_F(StreamRuns, TakeOnlyAListForAnEmptyOne) {
               R"(["partial",{"seen":0,"marked_deleted":0,"full_read":false}])")
         << "an export that is not ready";
     provider.on("/items", Reply::status(404));
-    EXPECT_THAT(run()["held_back"].dump(), HasSubstr("no longer lists 2 record(s)"));
+    for (int i = 0; i < 3; ++i) EXPECT_THAT(run()["held_back"].dump(), HasSubstr("no longer lists 2 record(s)"));
     provider.on("/items", Reply::status(401));
     EXPECT_EQ(members(run(), {"status", "error"}), R"(["failed","no call had success: HTTP 401"])");
     EXPECT_EQ(deleted(), "");

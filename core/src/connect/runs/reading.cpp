@@ -164,10 +164,10 @@ bool Reading::is_whole() {
 
 bool Reading::may_have_skipped() {
     const std::lock_guard lock(mutex_);
-    const auto may_hide = [&](const auto& entry) {
-        return entry.second.is_read_by_position && !is_counted(entry.second);
-    };
-    return !unanswered_.empty() || (answers_with_records_ > 1 && std::ranges::any_of(lists_, may_hide));
+    if (!unanswered_.empty()) return true;
+    return answers_with_records_ > 1 && std::ranges::any_of(lists_, [&](const auto& entry) {
+               return entry.second.is_read_by_position && !is_counted(entry.second);
+           });
 }
 
 Reading::Numbers Reading::totals(Numbers known) {

@@ -319,10 +319,9 @@ class Run {
     // run, but it marks no row as deleted either.
     void judge_refusals() {
         auto& script = result_.script;
-        if (script.error || !had_no_success() || has_answer([](int status) { return status == 404; })) return;
-        const auto status = script.statuses.rbegin()->first;
-        script.error = status == 0 ? "no call was answered" : fmt::format("no call had success: HTTP {}", status);
-        script.complete = false;
+        const auto tells_of_list = [](int status) { return status / 100 == 2 || status == 404; };
+        if (!script.error) script.error = failure_of_all_calls(script.statuses, tells_of_list);
+        script.complete = script.complete && !script.error;
     }
 
     // A remote tool that answers with a sentence in place of its list has not lost all its records.

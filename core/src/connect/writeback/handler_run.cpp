@@ -61,9 +61,14 @@ std::optional<MappedRecord> first_mapped(const RecordMapping& mapping, const std
 }
 
 // A limit ends a stream's run without an error, but a handler that was cut short has not done its work.
-std::optional<std::string> handler_error(const sandbox::Outcome& outcome) {
-    if (outcome.error || outcome.complete) return outcome.error;
-    return fmt::format("the handler was stopped: it made more than {} calls, or emitted too many records", kCallBudget);
+std::optional<std::string> handler_error(const sandbox::Outcome& outcome, HandlerMode mode) {
+    if (outcome.error) return outcome.error;
+    if (!outcome.complete)
+        return fmt::format("the handler was stopped: it made more than {} calls, or emitted too many records",
+                           kCallBudget);
+    // By 409 a provider also says that it has the change already.
+    const auto is_taken = [](int status) { return status == 409 || (status > 0 && status < 400); };
+    return mode == HandlerMode::write ? failure_of_all_calls(outcome.statuses, is_taken) : std::nullopt;
 }
 
 // A service may say 429 in an answer of any status, of which only what the handler throws tells.
@@ -125,7 +130,7 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
     return {.emitted = outcome.records.size(),
             .answer = first_mapped(mapping, outcome.records),
             .ends_with_reading = ends_with_reading,
-            .error = handler_error(outcome),
+            .error = handler_error(outcome, call.mode),
             .may_pass = error_may_pass(outcome),
             .statuses = std::move(outcome.statuses),
             .may_have_acted = context->may_have_acted,

@@ -622,6 +622,20 @@ TEST_F(WritebackSender, ARefusedChangeIsNotDoneWhateverItsHandlerEmits) {
     EXPECT_EQ(entries(), "done");
 }
 
+TEST_F(WritebackSender, WaitsWhileItCannotLookForAConflict) {
+    start({{"write",
+            {{"fetch",
+              "function run(ctx) { const {status, json} = ctx.http.get('/current/' + ctx.write.id);"
+              " if (status === 200) ctx.emit(json); }"}}}});
+    provider.on("/current/a", Reply::status(503));
+    sql("UPDATE items SET name='Ann' WHERE id='a'");
+    tick();
+    EXPECT_TRUE(provider.requests("/items/a").empty());
+    provider.on("/current/a", record(R"({"id":"a","name":"Anna","size":1,"open":true})"));
+    tick();
+    EXPECT_EQ(row_a("_sync_state"), "conflict");
+}
+
 TEST_F(WritebackSender, AnUnknownOperationIsNeverSentAndHoldsUpNoOtherEntry) {
     start();
     provider.on("/new", record(R"({"id":"c"})"));

@@ -64,7 +64,7 @@ std::optional<MappedRecord> first_mapped(const RecordMapping& mapping, const std
 // By 409 a provider also says that it has the change already.
 bool takes_change(int status) { return status == 409 || (status > 0 && status < 400); }
 
-// Even that it is gone.
+// So does a 404: the record is gone. An answer that holds for the moment only tells nothing.
 bool tells_of_record(int status) { return status > 0 && !speaks_of_this_moment(status); }
 
 // A limit ends a stream's run without an error, but a handler that was cut short has not done its work.

@@ -104,7 +104,7 @@ std::string unanswered_sentence(const RunResult& result) {
 std::string held_back_sentence(const RunResult& result) {
     return fmt::format(
         "the provider no longer lists {} record(s), nearly all of the table: none was marked deleted yet, since a right "
-        "may have been taken away. The next full read that misses them too marks them",
+        "may have been taken away. The next full read that gets a list without them marks them",
         *result.held_back);
 }
 

@@ -94,10 +94,17 @@ std::string more_records_sentence(const RunResult& result) {
                        *result.script.more_records);
 }
 
+std::string unanswered_sentence(const RunResult& result) {
+    return fmt::format(
+        "the service did not answer {} call(s), or only that it could not yet, and the code went on. None of the records "
+        "was marked deleted: let the code throw there, so that the next run begins where this one did",
+        result.unanswered);
+}
+
 std::string held_back_sentence(const RunResult& result) {
     return fmt::format(
         "the provider no longer lists {} record(s), nearly all of the table: none was marked deleted yet, since a right "
-        "may have been taken away. The next full read that misses them too marks them",
+        "may have been taken away. The next full read that gets a list without them marks them",
         *result.held_back);
 }
 
@@ -189,6 +196,7 @@ std::vector<std::pair<const char*, std::string>> faults_of(const RunResult& resu
         if (holds) faults.emplace_back(name, sentence(result));
     };
     add(result.script.more_records.has_value(), "more_records", more_records_sentence);
+    add(result.unanswered > 0, "unanswered", unanswered_sentence);
     add(result.stopped_early.has_value(), "stopped_early", stopped_early_sentence);
     add(result.came_again > 0, "came_again", came_again_sentence);
     add(result.misread_cursor.has_value(), "misread_cursor", misread_cursor_sentence);

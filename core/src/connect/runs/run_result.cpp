@@ -38,8 +38,9 @@ Json sealed_table_json(const SealedTableEnd& end) {
         Json done = {
             {"seen", settled->seen}, {"marked_deleted", settled->marked_deleted}, {"full_read", settled->full_read}};
         if (settled->missed_once > 0)
-            done["note"] = fmt::format("{} row(s) did not come, and count as deleted when the next run misses them too",
-                                       settled->missed_once);
+            done["note"] =
+                fmt::format("{} row(s) did not come: the next full read that misses them too marks them as deleted",
+                            settled->missed_once);
         return done;
     }
     return {{"seen", 0},

@@ -118,6 +118,20 @@ TEST(Schema, AListThatWasReadInPartStaysInDoubt) {
               R"(short,{"":0} healed,{})");
 }
 
+TEST(Schema, FailedRunsOfCodeThatReadTheWorkspaceAreOfNoKnownTable) {
+    const TempFolder folder;
+    {
+        Store store(folder.path(), "a", kMasterKey);
+        Workspace(store).execute(R"sql(
+            DELETE FROM _tavro_form_steps WHERE number=49;
+            INSERT INTO _tavro_connector_versions(name,version,spec) VALUES('crm',1,'{"code":"ctx.query(1)"}'),('crm',2,'{}');
+            INSERT INTO _tavro_connector_runs(connector,version,table_name,error) VALUES
+                ('crm',1,'leads','omicron'), ('crm',1,'leads',NULL), ('crm',2,'leads','omicron'))sql");
+    }
+    Store store(folder.path(), "a", kMasterKey);
+    EXPECT_EQ(Workspace(store).rows("SELECT table_name FROM _tavro_connector_runs ORDER BY id"), "null leads leads");
+}
+
 TEST(Schema, RecordsOfEarlierBuildsCountAsThoseOfEarlierTables) {
     const TempFolder folder;
     {

@@ -246,6 +246,27 @@ TEST_F(BorrowedSight, AFileIsForItsSenderAndForWhoeverSeesTheTablesThatItWasMean
                 StartsWith("no dry run for exactly this file"));
 }
 
+// Its author may see what it reads, and whoever sees the table that it fills need not.
+TEST_F(BorrowedSight, AFailedRunIsToldToWhoSeesAllThatItsCodeHadRead) {
+    boss("view_define", R"({"name":"copy","sql":"SELECT pay FROM people"})");
+    boss("view_define", R"({"name":"kept","sql":"SELECT pay FROM people","materialize":true})");
+    for (const std::string source : {"kept", "copy", "people"}) {
+        hide({});
+        boss("connector_define", R"({"name":"mine","spec":{"base_url":"https://203.0.113.7","streams":[{"name":"s",
+            "target_table":"mine","key_columns":["id"],"mapping":{"id":"id"},"schedule":{"every_minutes":60},
+            "code":"function run(ctx) { const { rows } = ctx.query('SELECT pay FROM )" +
+                                     source + R"('); if (!ctx.dryRun) throw rows + ' unknown' }"}]}})");
+        for (const auto* dry_run : {"true", "false"})
+            boss("connector_run", fmt::format(R"({{"connector":"mine","stream":"s","dry_run":{}}})", dry_run));
+        EXPECT_THAT(ana("connector_run_list", "{}"), HasSubstr("omicron")) << source;
+        hide({"people.pay"});
+        for (const auto* tool : {"connector_run_list", "connector_schedule_status", "workspace_health"})
+            EXPECT_THAT(ana(tool, "{}"), Not(HasSubstr("omicron"))) << tool << source;
+    }
+    hide({"vault"});
+    EXPECT_THAT(ana("connector_run_list", "{}"), HasSubstr("omicron"));
+}
+
 // The code of a connector can send what it reads to its author.
 TEST_F(BorrowedSight, ConnectorCodeReadsNoMoreThanItsAuthorMay) {
     const std::string stream = R"({"name":"s","target_table":"mine","key_columns":["id"],"mapping":{"id":"id"},

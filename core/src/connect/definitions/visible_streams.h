@@ -24,8 +24,9 @@ class VisibleStreams {
     bool shows(const std::string& connector, const std::string& stream) const {
         return !whole_ || whole_->contains({connector, stream});
     }
-    // A run quotes the table that it filled, which need not be the one that its stream has now, and those that its code
-    // has read. `tables` is the run's `table_name`: their names, or nothing where nobody knows them any more.
+    // A run quotes the table that it filled, which need not be the one that its stream has now, and its error may quote
+    // those that its code had read. `tables` is the run's `table_name`: all of these, or nothing where nobody knows
+    // them.
     bool shows_run(std::int64_t id, std::string_view tables) const {
         return !whole_ || std::ranges::all_of(split(tables, ','), [&](std::string_view table) {
             return sight_.sees_whole(table) && id > earlier_.last_before(table).run;

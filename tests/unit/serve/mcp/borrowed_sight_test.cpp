@@ -262,6 +262,7 @@ TEST_F(BorrowedSight, AFailedRunIsToldToWhoSeesAllThatItsCodeHadRead) {
         hide({"people.pay"});
         for (const auto* tool : {"connector_run_list", "connector_schedule_status", "workspace_health"})
             EXPECT_THAT(ana(tool, "{}"), Not(HasSubstr("omicron"))) << tool << source;
+        EXPECT_THAT(ana("connector_run_list", "{}"), HasSubstr(R"("status":"ok")")) << "a good run quotes nothing";
     }
     hide({"vault"});
     EXPECT_THAT(ana("connector_run_list", "{}"), HasSubstr("omicron"));

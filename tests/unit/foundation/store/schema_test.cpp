@@ -118,18 +118,16 @@ TEST(Schema, AListThatWasReadInPartStaysInDoubt) {
               R"(short,{"":0} healed,{})");
 }
 
-TEST(Schema, FailedRunsOfCodeThatReadTheWorkspaceAreOfNoKnownTable) {
+TEST(Schema, FailedRunsOfEarlierReleasesAreOfNoKnownTable) {
     const TempFolder folder;
     {
         Store store(folder.path(), "a", kMasterKey);
         Workspace(store).execute(R"sql(
             DELETE FROM _tavro_form_steps WHERE number=49;
-            INSERT INTO _tavro_connector_versions(name,version,spec) VALUES('crm',1,'{"code":"ctx.query(1)"}'),('crm',2,'{}');
-            INSERT INTO _tavro_connector_runs(connector,version,table_name,error) VALUES
-                ('crm',1,'leads','omicron'), ('crm',1,'leads',NULL), ('crm',2,'leads','omicron'))sql");
+            INSERT INTO _tavro_connector_runs(table_name,error) VALUES('leads','omicron'),('leads',NULL))sql");
     }
     Store store(folder.path(), "a", kMasterKey);
-    EXPECT_EQ(Workspace(store).rows("SELECT table_name FROM _tavro_connector_runs ORDER BY id"), "null leads leads");
+    EXPECT_EQ(Workspace(store).rows("SELECT table_name FROM _tavro_connector_runs ORDER BY id"), "null leads");
 }
 
 TEST(Schema, RecordsOfEarlierBuildsCountAsThoseOfEarlierTables) {

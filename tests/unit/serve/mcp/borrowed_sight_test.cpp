@@ -237,6 +237,17 @@ TEST_F(BorrowedSight, AFileIsForItsSenderAndForWhoeverSeesTheTablesThatItWasMean
     EXPECT_THAT(ana("file_profile", R"({"file":"pay.csv"})"), HasSubstr("omicron"));
     EXPECT_THAT(ana("file_profile", R"({"file":"new.csv"})"), StartsWith(kSomebodyElses)) << "nobody has tried it";
 
+    // No table tells who may read the columns of a file that its import left out.
+    hide({"vault"});
+    boss("file_put", R"({"name":"staff.csv","text":"id;team;bonus\n3;north;omicron\n"})");
+    const auto import = [&](const char* columns) {
+        boss("import_run",
+             fmt::format(R"({{"file":"staff.csv","table":"people","key_columns":["id"],"columns":{}}})", columns));
+        return ana("file_profile", R"({"file":"staff.csv"})");
+    };
+    EXPECT_THAT(import(R"({"id":"id","team":"team"})"), StartsWith(kSomebodyElses));
+    EXPECT_THAT(import(R"({"id":"id","team":"team","bonus":"pay"})"), HasSubstr("omicron"));
+
     // Whoever guesses a file does not learn that it is there.
     hide({"vault.pay"});
     ana("file_put", std::string(R"({"name":"guess.csv",)") + text);

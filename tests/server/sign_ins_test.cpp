@@ -423,6 +423,23 @@ TEST_F(SignIns, NoRefreshTokenIsUsedTwice) {
                                             i));
 }
 
+// A provider takes a refresh token once, so the one that a renewal brings counts whatever a person changes meanwhile.
+TEST_F(SignIns, NewSecretsDuringARenewalKeepTheAccountSignedIn) {
+    define_oauth2("authorization_code");
+    callback(start_sign_in());
+    drop_access_tokens();
+    provider.forget_requests();
+    Gate answer;
+    provider.on("/token", next_tokens().held_by(answer));
+    std::jthread caller([&] { EXPECT_THAT(json_text(call()), HasSubstr("changed meanwhile")); });
+    provider.wait_for_requests(1);
+    set_secrets({{"client_secret", "a new one"}});
+    answer.release();
+    caller.join();
+    call();
+    EXPECT_EQ(provider.requests("/token").at(1).field("refresh_token"), "refresh-2");
+}
+
 TEST_F(SignIns, ALateSignInBringsNothingBack) {
     Peer elsewhere;
     const std::function<void()> changes[] = {

@@ -92,9 +92,11 @@ ConnectorSecrets current_secrets(db::Connection& db, const ConnectionSnapshot& s
 
 void save_replaced_refresh_token(Store& store, const ConnectionSnapshot& snapshot, const std::string& used,
                                  const std::string& given) {
+    const auto& connector = snapshot.connector.name;
     with_synced_writer(store, "system", [&](db::Connection& db) {
-        if (secret_value(current_secrets(db, snapshot), kRefreshToken) != used) refuse_outdated(snapshot);
-        connection_secrets_merge(db, snapshot.connector.name, snapshot.connection, {{kRefreshToken, given}});
+        const auto stored = secret_value(connection_secrets(db, connector, snapshot.connection), kRefreshToken);
+        if (stored != used) refuse_outdated(snapshot);
+        connection_secrets_merge(db, connector, snapshot.connection, {{kRefreshToken, given}});
     });
 }
 

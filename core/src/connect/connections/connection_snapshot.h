@@ -47,8 +47,9 @@ void require_current(db::Connection& db, const ConnectionSnapshot& snapshot);
 // Refuses a snapshot that is no longer current.
 ConnectorSecrets current_secrets(db::Connection& db, const ConnectionSnapshot& snapshot);
 
-// Stores the refresh token that a provider gave in place of the one that was `used`, if it gave another. Refuses when
-// the used one is no longer the stored one, so that a late answer never undoes a newer sign-in.
+// Stores the refresh token that a provider gave in place of the one that was `used`, also where other secrets of the
+// connection have changed meanwhile. Refuses when the used one is no longer the stored one, so that a late answer never
+// undoes a newer sign-in.
 void save_replaced_refresh_token(Store& store, const ConnectionSnapshot& snapshot, const std::string& used,
                                  const std::string& given);
 

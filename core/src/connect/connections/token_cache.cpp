@@ -30,8 +30,7 @@ AccessToken TokenCache::token(const SignIn& sign_in, std::optional<std::string_v
     // It must not be sent again when the request for a new one fails.
     if (entry.token && entry.token->value == refused) entry.token.reset();
     while (true) {
-        if (entry.token && entry.basis == sign_in.basis && std::chrono::steady_clock::now() < entry.token->usable_until)
-            return *entry.token;
+        if (entry.basis == sign_in.basis && has_good_token(entry)) return *entry.token;
         if (!entry.running) return *result_of(lock, start(sign_in.key, sign_in.basis, sign_in.request, cancel), cancel);
         if (entry.running->basis == sign_in.basis && !entry.running->discarded)
             return *result_of(lock, entry.running, cancel);
@@ -63,8 +62,20 @@ std::optional<AccessToken> TokenCache::cached(const ConnectionKey& key) {
 }
 
 bool TokenCache::has_good_token(const ConnectionKey& key) {
-    const auto token = cached(key);
-    return token && std::chrono::steady_clock::now() < token->usable_until;
+    const Lock lock(mutex_);
+    const auto found = entries_.find(key);
+    return found != entries_.end() && has_good_token(found->second);
+}
+
+// A token also ends while the machine sleeps. The steady clock stands still then, and the other one gets ahead of it.
+// (Tokens.EndWhileTheMachineSleeps)
+bool TokenCache::has_good_token(const Entry& entry) const {
+    const auto slept = std::max(lead_of_clock() - entry.lead, std::chrono::nanoseconds(0));
+    return entry.token && std::chrono::steady_clock::now() + slept < entry.token->usable_until;
+}
+
+std::chrono::nanoseconds TokenCache::lead_of_clock() const {
+    return clock_().time_since_epoch() - std::chrono::steady_clock::now().time_since_epoch();
 }
 
 // An entry is emptied and never erased, because waiting callers refer to it.
@@ -117,6 +128,7 @@ void TokenCache::run(const ConnectionKey& key, const Work& work, Request& reques
     Entry& entry = entries_[key];
     if (!request.failure && !request.discarded) {
         entry.token = request.token;
+        entry.lead = lead_of_clock();
         entry.basis = request.basis;
     }
     entry.running = nullptr;

@@ -14,6 +14,7 @@
 #include "base/blocking_pool.h"
 #include "base/cancel.h"
 #include "base/crypto.h"
+#include "base/time.h"
 
 namespace tavro {
 
@@ -48,6 +49,7 @@ struct SignIn {
 // have replaced the refresh token, and the new one must be stored.
 class TokenCache {
   public:
+    explicit TokenCache(std::function<Clock::time_point()> clock = Clock::now) : clock_(std::move(clock)) {}
     // Gives running requests 2 seconds before it cuts them.
     ~TokenCache();
 
@@ -84,6 +86,7 @@ class TokenCache {
     };
     struct Entry {
         std::optional<AccessToken> token;
+        std::chrono::nanoseconds lead{};  // of the clock over the steady one, when the token came
         std::optional<Digest> basis;
         std::shared_ptr<Request> running;
 
@@ -92,6 +95,8 @@ class TokenCache {
     using Lock = std::unique_lock<std::mutex>;
     using Work = std::function<std::optional<AccessToken>(std::stop_token)>;
 
+    std::chrono::nanoseconds lead_of_clock() const;
+    bool has_good_token(const Entry& entry) const;
     std::shared_ptr<Request> start(const ConnectionKey& key, std::optional<Digest> basis, Work work,
                                    const std::stop_token& cancel);
     void run(const ConnectionKey& key, const Work& work, Request& request);
@@ -99,6 +104,7 @@ class TokenCache {
     void await_turn(Lock& lock, const ConnectionKey& key, const std::stop_token& cancel);
     std::optional<AccessToken> result_of(Lock& lock, std::shared_ptr<Request> request, const std::stop_token& cancel);
 
+    const std::function<Clock::time_point()> clock_;
     std::mutex mutex_;
     std::condition_variable_any ended_;
     std::map<ConnectionKey, Entry> entries_;

@@ -212,7 +212,7 @@ TokenAnswer code_grant(ProviderCallContext& context, const AuthorizationCode& co
     auto answer = ask_token_endpoint(context, fields, authorization_code_request, "the code was", std::move(cut));
     if (!has_own_nonce(answer, code.verifier)) throw Error("the provider's answer belongs to another sign-in");
     require_lasting_sign_in(answer);
-    with_writer(context.store, "system", [&](db::Connection& db) {
+    with_synced_writer(context.store, "system", [&](db::Connection& db) {
         require_current(db, snapshot);
         forget_lasting_sign_in(db, snapshot.connector.name, snapshot.connection);
         save_entered_secrets(db, snapshot.connector, snapshot.connection, lasting_sign_in(answer));

@@ -7,7 +7,7 @@
 #include "provider/call_context.h"
 
 // How a connection gets its access token: by a login exchange or from an OAuth 2 token endpoint. A sign-in whose
-// snapshot is no longer current, before its request or after it, fails and stores nothing.
+// snapshot is no longer current, before its request or after it, fails and stores nothing but a replaced refresh token.
 //
 // A refusal is a SignInRefused, also for everybody who asks later: nothing more is sent before a person has renewed the
 // sign-in. Only an answer that speaks of the credentials is one. Any other failure of an endpoint is a

@@ -138,7 +138,7 @@ AccessToken oauth_refresh_token(net::HttpClient& http, LiveConnectors& live, Sto
 void save_sign_in(LiveConnectors& live, Store& store, const ConnectionSnapshot& connection, const McpGrant& grant,
                   const TokenAnswer& tokens, const std::stop_token& cancel) {
     const auto request = [&store, connection, grant, tokens](std::stop_token) {
-        with_writer(store, "system", [&](db::Connection& db) { store_sign_in(db, connection, grant, tokens); });
+        with_synced_writer(store, "system", [&](db::Connection& db) { store_sign_in(db, connection, grant, tokens); });
         return tokens_in(tokens);
     };
     live.tokens.renew({connection_key(store, connection), sign_in_basis(connection), request}, cancel);

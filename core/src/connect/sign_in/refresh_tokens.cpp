@@ -41,8 +41,11 @@ void RefreshTokens::replace(Store& store, const ConnectionSnapshot& connection, 
 void RefreshTokens::store_later(Store& store, const ConnectionSnapshot& connection) {
     GrowingPause pause(kFirstPause, kLongestPause);
     try {
-        while (sleep_for(stop_.token(), pause.take()) && !store_waiting(store, connection)) {
-        }
+        // The last try comes with the stop: whoever makes room on the disk often restarts the program then.
+        bool stopped = false;
+        do {
+            stopped = !sleep_for(stop_.token(), pause.take());
+        } while (!store_waiting(store, connection) && !stopped);
     } catch (const std::exception& error) {
         spdlog::info("a sign-in that waited to be stored is outdated: {}", error.what());
     }

@@ -204,9 +204,11 @@ std::vector<sql::Column> view_columns(db::Connection& writer, const Sight& sight
 void catalog_record_view(db::Connection& writer, const Sight& sight, const std::string& name,
                          const std::string& description) {
     writer.run("DELETE FROM _tavro_columns WHERE table_name=?", name);
+    // By this time it is known which stored answers came from an earlier definition (store/versions.h), and an agent
+    // may give several within a second.
     writer.run(
-        "INSERT OR REPLACE INTO _tavro_tables(name,kind,description,defined_by,defined_through) "
-        "VALUES(?,'view',?,?,?)",
+        "INSERT OR REPLACE INTO _tavro_tables(name,kind,description,defined_by,defined_through,created_at) "
+        "VALUES(?,'view',?,?,?,strftime('%F %H:%M:%f','now'))",
         name, description, sight.person().email, sight.person().client);
     for (const auto& column : view_columns(writer, sight, name))
         writer.run("INSERT INTO _tavro_columns(table_name,name,type,description,nullable) VALUES(?,?,?,'',1)", name,

@@ -10,6 +10,7 @@
 #include "remote_mcp/state.h"
 #include "remote_mcp/tokens.h"
 #include "remote_space.h"
+#include "support/counted_syncs.h"
 
 namespace tavro::test {
 namespace {
@@ -82,6 +83,15 @@ TEST_F(McpSignIn, LeavesAConnectorWithItsSecretsAndTheAccessTokenInMemory) {
               R"(["mcp_s127_0_0_1","127.0.0.1","connected",null])");
     EXPECT_EQ(bring_in()["rows_written"], 2);
     EXPECT_EQ(remote.requests("/token").size(), 1);
+}
+
+TEST_F(McpSignIn, OutlivesAPowerCut) {
+    remote.require_sign_in();
+    const auto query = start_sign_in();
+    std::optional<CountedSyncs> syncs;
+    with_writer(store, "ana", [&](db::Connection& db) { syncs.emplace(db); });
+    EXPECT_THAT(callback(query).body, HasSubstr("You're connected"));
+    EXPECT_GE(syncs->take(), 1);
 }
 
 TEST_F(McpSignIn, StartsOnlyWhereItCanEnd) {

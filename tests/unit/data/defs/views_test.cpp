@@ -140,6 +140,19 @@ TEST_F(Views, WhoeverGoesByAPersistedViewLearnsThatItIsBehindItsTables) {
     EXPECT_EQ(said(), "nothing") << "computed anew for whoever is bound";
 }
 
+TEST_F(Views, APersistedViewIsBehindAViewThatWasRedefinedAtOnce) {
+    define("least", "SELECT min(amount) AS amount FROM orders");
+    define("kept", "SELECT * FROM least", true);
+    const auto is_behind = [&] {
+        return sql_guard_read({shop, ana}, "SELECT * FROM kept", Json::array(), 1).contains("behind");
+    };
+    EXPECT_FALSE(is_behind());
+    define("least", "SELECT max(amount) AS amount FROM orders");
+    EXPECT_TRUE(is_behind());
+    view_refresh({shop, ana}, "kept");
+    EXPECT_FALSE(is_behind());
+}
+
 TEST_F(Views, APersistedViewAnswersLikeThePlainOne) {
     shop.execute("CREATE TABLE codes(code TEXT); INSERT INTO codes VALUES('1'),('01'),('2')");
     const std::string select =

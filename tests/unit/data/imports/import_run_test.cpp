@@ -801,6 +801,18 @@ TEST_F(Recipes, AskWhereALaterFileBeginsOrEndsOtherwise) {
     EXPECT_EQ(run(true, {{"recipe", "monthly"}, {"lines_below", 0}})["valid"], 3);
 }
 
+TEST_F(Recipes, RefuseAColumnMoreWhereNoneHasAName) {
+    const Json columns = {{"column_1", "id"}, {"column_2", "amount"}};
+    save({{"table", "sales"}, {"key_columns", {"id"}}, {"header_line", 0}, {"columns", columns}});
+    put("1,5\n2,6\n");
+    load({{"recipe", "monthly"}});
+    put("3,99,7\n4,99,8\n");
+    EXPECT_THAT(refusal(true, {{"recipe", "monthly"}}),
+                StartsWith("the file has 3 columns, and the earlier files of this recipe had 2"));
+    load({{"recipe", "monthly"}, {"header_line", 0}, {"columns", {{"column_1", "id"}, {"column_3", "amount"}}}});
+    EXPECT_EQ(stored(), "1 5.0|2 6.0|3 7.0|4 8.0");
+}
+
 // An earlier release left out what seemed to be no row, and noted the names alone.
 TEST_F(Recipes, OfAnEarlierReleaseFindTheirHeader) {
     save({{"table", "sales"}, {"key_columns", {"id"}}});

@@ -16,6 +16,7 @@
 #include "store/layout.h"
 #include "store/look_up.h"
 #include "store/schema.h"
+#include "support/counted_syncs.h"
 #include "support/eventually.h"
 #include "support/full_disk.h"
 #include "support/space.h"
@@ -23,6 +24,7 @@
 namespace tavro {
 namespace {
 
+using test::CountedSyncs;
 using test::error_of;
 using test::kMasterKey;
 using test::Space;
@@ -188,30 +190,6 @@ TEST(Store, TheWriterGoesToWhoeverWaitsLongest) {
     EXPECT_FALSE(next.wanted());
     EXPECT_EQ(next.db().count("SELECT count(*) FROM notes"), 0);
 }
-
-// Counts how often a writer has the disk keep what is in its journal.
-class CountedSyncs {
-  public:
-    explicit CountedSyncs(db::Connection& writer) {
-        sqlite3_file_control(writer.handle(), "main", SQLITE_FCNTL_JOURNAL_POINTER, &journal_);
-        usual_ = journal_->pMethods;
-        counting_ = *usual_;
-        counting_.xSync = [](sqlite3_file* file, int flags) {
-            ++count_;
-            return usual_->xSync(file, flags);
-        };
-        journal_->pMethods = &counting_;
-    }
-    ~CountedSyncs() { journal_->pMethods = usual_; }
-
-    static int take() { return std::exchange(count_, 0); }
-
-  private:
-    static inline const sqlite3_io_methods* usual_;
-    static inline int count_;
-    sqlite3_file* journal_ = nullptr;
-    sqlite3_io_methods counting_;
-};
 
 TEST(Store, ASyncedCommitIsOnTheDiskAndTheNextOneNeedNotBe) {
     Space space;

@@ -11,8 +11,8 @@
 #include "store/store.h"
 
 // The files that people and agents bring into a workspace. They are kept in its database, and belong to whoever sent
-// them. Whoever does not see everything reads one of others only if a table that they see whole has got all its columns,
-// and no table that it was tried for is kept from them.
+// them. Of others, whoever does not see everything reads only what an import has read whole, and no file from whose
+// tables something is kept from them.
 namespace tavro {
 
 // The name that a file gets, which has no signs such as the "@" of an address.

@@ -94,6 +94,15 @@ sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptio
     return run_connector_code(code, std::move(options), unused);
 }
 
+std::optional<std::string> failure_of_all_calls(const std::map<int, unsigned>& statuses,
+                                                bool (*is_success)(int status)) {
+    if (statuses.empty() ||
+        std::ranges::any_of(statuses, is_success, [](const auto& answers) { return answers.first; }))
+        return std::nullopt;
+    const auto status = statuses.rbegin()->first;
+    return status == 0 ? "no call was answered" : fmt::format("no call had success: HTTP {}", status);
+}
+
 Json json_shorten(Json value) {
     if (value.is_string()) return first_chars(value.text(), kShownCharacters);
     if (value.is_array() && value.size() > kShownItems) value.elements().resize(kShownItems);

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstddef>
+#include <map>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/json.h"
@@ -17,6 +19,11 @@ namespace tavro {
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options,
                                     std::optional<CellFormat>& file_cells);
 sandbox::Outcome run_connector_code(std::string_view code, sandbox::SandboxOptions options);
+
+// Code may go on after each refusal and end as if all were well. Absent where a call had success, as the function
+// judges it by the status, and where there was none.
+std::optional<std::string> failure_of_all_calls(const std::map<int, unsigned>& statuses,
+                                                bool (*is_success)(int status));
 
 // What an answer shows of a value from a remote MCP server: texts cut to 300 characters and lists to 20 items.
 Json json_shorten(Json value);

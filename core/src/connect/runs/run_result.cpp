@@ -34,9 +34,15 @@ Json net_stats_json(const HostNetStats& net) {
 
 Json sealed_table_json(const SealedTableEnd& end) {
     if (end.error) return {{"finalize_error", *end.error}};
-    if (const auto& settled = end.settlement)
-        return {
+    if (const auto& settled = end.settlement) {
+        Json done = {
             {"seen", settled->seen}, {"marked_deleted", settled->marked_deleted}, {"full_read", settled->full_read}};
+        if (settled->missed_once > 0)
+            done["note"] =
+                fmt::format("{} row(s) did not come: the next full read that misses them too marks them as deleted",
+                            settled->missed_once);
+        return done;
+    }
     return {{"seen", 0},
             {"marked_deleted", 0},
             {"note", "the run is incomplete, partial, failed or cancelled: nothing was marked seen or deleted"}};
@@ -94,10 +100,17 @@ std::string more_records_sentence(const RunResult& result) {
                        *result.script.more_records);
 }
 
+std::string unanswered_sentence(const RunResult& result) {
+    return fmt::format(
+        "the service did not answer {} call(s), or only that it could not yet, and the code went on. None of the records "
+        "was marked deleted: let the code throw there, so that the next run begins where this one did",
+        result.unanswered);
+}
+
 std::string held_back_sentence(const RunResult& result) {
     return fmt::format(
         "the provider no longer lists {} record(s), nearly all of the table: none was marked deleted yet, since a right "
-        "may have been taken away. The next full read that misses them too marks them",
+        "may have been taken away. The next full read that gets a list without them marks them",
         *result.held_back);
 }
 
@@ -189,6 +202,7 @@ std::vector<std::pair<const char*, std::string>> faults_of(const RunResult& resu
         if (holds) faults.emplace_back(name, sentence(result));
     };
     add(result.script.more_records.has_value(), "more_records", more_records_sentence);
+    add(result.unanswered > 0, "unanswered", unanswered_sentence);
     add(result.stopped_early.has_value(), "stopped_early", stopped_early_sentence);
     add(result.came_again > 0, "came_again", came_again_sentence);
     add(result.misread_cursor.has_value(), "misread_cursor", misread_cursor_sentence);

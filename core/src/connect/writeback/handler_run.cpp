@@ -9,6 +9,7 @@
 #include "outbox/sending.h"
 #include "provider/masked_texts.h"
 #include "provider/provider_call.h"
+#include "provider/requests.h"
 #include "runs/connector_code.h"
 #include "runs/provider_binding.h"
 #include "writeback/write_spec.h"
@@ -60,10 +61,19 @@ std::optional<MappedRecord> first_mapped(const RecordMapping& mapping, const std
     return std::nullopt;
 }
 
+// By 409 a provider also says that it has the change already.
+bool takes_change(int status) { return status == 409 || (status > 0 && status < 400); }
+
+// So does a 404: the record is gone. An answer that holds for the moment only tells nothing.
+bool tells_of_record(int status) { return status > 0 && !speaks_of_this_moment(status); }
+
 // A limit ends a stream's run without an error, but a handler that was cut short has not done its work.
-std::optional<std::string> handler_error(const sandbox::Outcome& outcome) {
-    if (outcome.error || outcome.complete) return outcome.error;
-    return fmt::format("the handler was stopped: it made more than {} calls, or emitted too many records", kCallBudget);
+std::optional<std::string> handler_error(const sandbox::Outcome& outcome, HandlerMode mode) {
+    if (outcome.error) return outcome.error;
+    if (!outcome.complete)
+        return fmt::format("the handler was stopped: it made more than {} calls, or emitted too many records",
+                           kCallBudget);
+    return failure_of_all_calls(outcome.statuses, mode == HandlerMode::write ? takes_change : tells_of_record);
 }
 
 // A service may say 429 in an answer of any status, of which only what the handler throws tells.
@@ -125,7 +135,7 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
     return {.emitted = outcome.records.size(),
             .answer = first_mapped(mapping, outcome.records),
             .ends_with_reading = ends_with_reading,
-            .error = handler_error(outcome),
+            .error = handler_error(outcome, call.mode),
             .may_pass = error_may_pass(outcome),
             .statuses = std::move(outcome.statuses),
             .may_have_acted = context->may_have_acted,

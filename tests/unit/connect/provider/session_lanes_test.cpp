@@ -465,7 +465,7 @@ TEST_F(SessionLanes, ARenewedSessionIsTheSameAccountAndAnotherPersonsIsNot) {
     EXPECT_FALSE(still_current(*store_reader(store), snapshot));
 }
 
-TEST_F(SessionLanes, APageRunThatUsedUpItsCallsMarksNothingDeleted) {
+TEST_F(SessionLanes, APageRunMarksNothingDeletedWhereItsCallsFailedOrAreUsedUp) {
     define("", R"({"lane":"page","max_pages":3})", kSession);
     const auto page_reads = [&](const char* records, int calls) {
         browser->on_call([reply = Json{{"records", json(records)}, {"calls", calls}}](const Json&) { return reply; });
@@ -474,6 +474,9 @@ TEST_F(SessionLanes, APageRunThatUsedUpItsCallsMarksNothingDeleted) {
     EXPECT_EQ(members(dry_run(), {"status", "complete"}), R"(["ok",false])");
     EXPECT_EQ(members(run(), {"status", "complete"}), R"(["ok",true])");
     page_reads(R"([{"id":1}])", 3);
+    EXPECT_EQ(members(run(), {"status", "complete"}), R"(["partial",false])");
+    browser->on_call(
+        [](const Json&) { return json(R"({"records":[{"id":1}],"calls":2,"statuses":{"200":1,"503":1}})"); });
     EXPECT_EQ(members(run(), {"status", "complete"}), R"(["partial",false])");
     EXPECT_EQ(rows("SELECT id FROM items_active ORDER BY id"), "1 2");
 }

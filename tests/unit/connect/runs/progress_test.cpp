@@ -521,6 +521,19 @@ TEST_F(Progress, ARefusedSignInEndsNoEarlierAccount) {
     EXPECT_EQ(live(), "first,5");
 }
 
+TEST_F(Progress, AWrongAddressEndsNoEarlierSource) {
+    const char* const code =
+        "const {status, json} = ctx.http.get('/items', {page: 1}); if (status === 200) ctx.emit(json)";
+    records() = some(0, 5, "first", "2024-01");
+    connect();
+    use(code);
+    EXPECT_EQ(read(), R"(["ok"])");
+    provider.on("/wrong/items", Reply::status(404));
+    use(code, kIncremental, fmt::format(R"({{"base_url":"{}"}})", provider.url("/wrong")).c_str());
+    for (int run = 0; run < 3; ++run) read();
+    EXPECT_EQ(live(), "first,5");
+}
+
 // Neither the records that the service has deleted nor the history keep a clear name.
 TEST_F(Progress, APseudonymLeavesNoClearValue) {
     records() = some(0, 40, "Ada Byron", "2024-01");

@@ -318,6 +318,64 @@ TEST_F(StreamRuns, NothingCountsAsDeletedForASignInThatIsRefused) {
     EXPECT_THAT(problems(), Not(HasSubstr("refused"))) << "a good run says that the connection works again";
 }
 
+// As much code does, whatever the guide says.
+TEST_F(StreamRuns, TakeNoFailedCallForTheEndOfAList) {
+    prepare(R"(for (let next = '/items?part=1'; next;) {
+                   const {status, json} = ctx.http.get(next, {since: ctx.cursor});
+                   if (status !== 200) break;
+                   ctx.emit(json.items);
+                   next = json.next;
+               })",
+            R"({"incremental":{"cursor_field":"at"}})");
+    bool is_down = false;
+    provider.on("/items", [&](const KeptRequest& request) {
+        const auto since = request.parameter("since");
+        if (request.parameter("part") == "2")
+            return is_down ? Reply::status(503) : Reply::json(json(R"({"items":[{"id":2,"at":"2024-07"},{"id":1}]})"));
+        return Reply::json(json(since.empty() ? R"({"items":[{"id":3,"at":"2024-09"}],"next":"/items?part=2"})"
+                                              : R"({"items":[{"id":3,"at":"2024-09"}]})"));
+    });
+    run();
+    is_down = true;
+    const auto answer = run({{"advance", true}});
+    EXPECT_EQ(members(answer, {"status", "complete", "watermark"}), R"(["partial",false,"2024-09"])");
+    EXPECT_THAT(answer["unanswered"].dump(), HasSubstr("did not answer 1 call(s)"));
+    EXPECT_EQ(deleted(), "");
+
+    is_down = false;
+    execute("DELETE FROM items WHERE id='2'");
+    EXPECT_EQ(run({{"advance", true}})["status"], "ok");
+    EXPECT_EQ(rows("SELECT id FROM items_active ORDER BY id"), "1 2 3") << "the next run reads the same again";
+}
+
+TEST_F(StreamRuns, TakeOnlyAListForAnEmptyOne) {
+    prepare("const {status, json} = ctx.http.get('/items', {page: 1}); if (status === 200) ctx.emit(json)");
+    serve(R"([[{"id":1},{"id":2}]])");
+    run();
+    provider.on("/items", Reply::status(202));
+    EXPECT_EQ(members(run(), {"status", "sealed_table"}),
+              R"(["partial",{"seen":0,"marked_deleted":0,"full_read":false}])")
+        << "an export that is not ready";
+    provider.on("/items", Reply::status(404));
+    for (int i = 0; i < 3; ++i) EXPECT_THAT(run()["held_back"].dump(), HasSubstr("no longer lists 2 record(s)"));
+    provider.on("/items", Reply::status(401));
+    EXPECT_EQ(members(run(), {"status", "error"}), R"(["failed","no call had success: HTTP 401"])");
+    EXPECT_EQ(deleted(), "");
+    EXPECT_THAT(call("workspace_health")["problems"].dump(), HasSubstr("HTTP 401: the key was refused"));
+}
+
+TEST_F(StreamRuns, ACursorWaitsUntilWhatIsMissingIsMarked) {
+    prepare(kPages, R"({"incremental":{"cursor_field":"id"}})");
+    serve(R"([[{"id":1},{"id":2}]])");
+    run();
+    serve(R"([[{"id":1}]])");
+    execute("CREATE TRIGGER full BEFORE UPDATE OF _deleted_at ON items BEGIN SELECT RAISE(ABORT,'no room'); END");
+    EXPECT_THAT(run({{"advance", true}})["watermark"].dump(), HasSubstr("NOT advanced"));
+    execute("DROP TRIGGER full");
+    EXPECT_EQ(run({{"advance", true}})["watermark"], "1");
+    EXPECT_EQ(deleted(), "2");
+}
+
 TEST_F(StreamRuns, SettlesThousandsOfRows) {
     prepare(
         "const first = ctx.query('SELECT count(*) FROM items').rows[0][0];"
@@ -427,8 +485,7 @@ TEST_F(StreamRuns, ARunLeavesNoProgressToATableThatWasMadeAnewMeanwhile) {
     connect();  // with the same secret, so that only the version tells the run that its connector is another one
     end.release();
 
-    EXPECT_THAT(json_text(call("job_status", job)),
-                testing::HasSubstr("NOT advanced: the connector or the connection"));
+    EXPECT_THAT(json_text(call("job_status", job)), testing::HasSubstr("detached while this run went on"));
     EXPECT_EQ(rows("SELECT value FROM _tavro_watermarks UNION ALL SELECT value FROM _tavro_connector_state"), "");
 }
 

@@ -603,6 +603,39 @@ TEST_F(WritebackSender, AFailureEndsItsEntryAndNoOther) {
     EXPECT_EQ(entries(), "failed failed failed failed failed failed done");
 }
 
+// Such code emits its own values in place of the provider's answer.
+TEST_F(WritebackSender, ARefusedChangeIsNotDoneWhateverItsHandlerEmits) {
+    start({{"write",
+            {{"update",
+              "function run(ctx) { const {status} = ctx.http.patch('/items/' + ctx.write.id, ctx.write.changes);"
+              " ctx.log(status); ctx.emit({...ctx.write.row, id: ctx.write.id}); }"}}}});
+    provider.queue("/items/a", {Reply::status(422)});
+    sql("UPDATE items SET name='Ann' WHERE id='a'");
+    tick();
+    EXPECT_EQ(entries("status, error"), "failed,no call had success: HTTP 422");
+    EXPECT_EQ(row_a("name, _sync_state"), "Ann,failed");
+
+    // The provider knows the key of an earlier send, whose answer was lost.
+    provider.queue("/items/a", {Reply::status(409)});
+    on_entry("outbox_retry", 1);
+    tick();
+    EXPECT_EQ(entries(), "done");
+}
+
+TEST_F(WritebackSender, WaitsWhileItCannotLookForAConflict) {
+    start({{"write",
+            {{"fetch",
+              "function run(ctx) { const {status, json} = ctx.http.get('/current/' + ctx.write.id);"
+              " if (status === 200) ctx.emit(json); }"}}}});
+    provider.on("/current/a", Reply::status(503));
+    sql("UPDATE items SET name='Ann' WHERE id='a'");
+    tick();
+    EXPECT_TRUE(provider.requests("/items/a").empty());
+    provider.on("/current/a", record(R"({"id":"a","name":"Anna","size":1,"open":true})"));
+    tick();
+    EXPECT_EQ(row_a("_sync_state"), "conflict");
+}
+
 TEST_F(WritebackSender, AnUnknownOperationIsNeverSentAndHoldsUpNoOtherEntry) {
     start();
     provider.on("/new", record(R"({"id":"c"})"));

@@ -29,6 +29,7 @@
 #include "runs/run_log.h"
 #include "runs/tool_fields.h"
 #include "sign_in/sessions.h"
+#include "store/dependencies.h"
 
 namespace tavro {
 
@@ -55,14 +56,16 @@ std::string whole_result(db::Statement& statement) {
 }
 
 // A run can last for hours, so each query is judged by the rights and policies of its own moment. It sees all that the
-// script has emitted. `refused_for_now` becomes true when a query would have its answer a little later.
+// script has emitted. `refused_for_now` becomes true when a query would have its answer a little later. `sources`
+// gets the names of what the queries read.
 sandbox::HostQueryFn query_callback(const std::vector<Author>& authors, const Caller& caller, RecordLoader& loader,
-                                    std::stop_token cancel, bool& refused_for_now) {
+                                    std::stop_token cancel, bool& refused_for_now, std::set<std::string>& sources) {
     return [&, cancel](const std::string& sql, const std::string& parameters) {
         loader.finish();
         const auto given = parse_json(parameters).value_or(nullptr);
         const Json bound = given.is_array() ? given : Json::array();
         try {
+            sources.merge(sources_of(*store_reader(caller.store), sql));
             auto result =
                 sql_guard_read(reader_for_code(authors, Caller(caller)),
                                GuardedQuery{.sql = sql, .parameters = bound, .answer = whole_result, .cancel = cancel});
@@ -388,7 +391,8 @@ class Run {
         options.state = before_.state;
         options.call_budget = plan_.call_budget;
         options.dry_run = request_.dry_run;
-        options.query = query_callback(plan_.authors, caller_, loader_, context_.cancel, query_refused_for_now_);
+        options.query =
+            query_callback(plan_.authors, caller_, loader_, context_.cancel, query_refused_for_now_, result_.sources);
         options.sink = [this](const std::vector<std::string>& records) { take(records); };
         return run_connector_code(stream.code, std::move(options), file_cells_);
     }

@@ -44,8 +44,10 @@ struct MovingRuns : RunSpace {
         });
     }
 
+    // One in ten minutes, so that a run brings again only the last one.
     void fill(int count) {
-        for (int id = 0; id < count; ++id) items.push_back({id, fmt::format("2024-01-01T10:{:02}:00Z", id)});
+        for (int id = 0; id < count; ++id)
+            items.push_back({id, fmt::format("2024-01-01T{:02}:{}0:00Z", id / 6, id % 6)});
     }
     void edit(int id) {
         std::ranges::find(items, id, &Item::id)->at = fmt::format("2024-01-01T11:00:{:02}Z", edits_++);
@@ -347,7 +349,7 @@ TEST_F(MovingRuns, LookForAnOlderRecordWhereTheLastOneDoesNotComeAgain) {
     items.push_back({9, "2024-01-01T12:00:00Z"});
     const auto answer = read();
     EXPECT_EQ(member(answer, "status"), "partial") << answer;
-    EXPECT_THAT(bare_text(answer["misread_cursor"]), HasSubstr("gave nothing for `ctx.cursor` 2024-01-01T10:04"));
+    EXPECT_THAT(bare_text(answer["misread_cursor"]), HasSubstr("gave nothing for `ctx.cursor` 2024-01-01T00:44"));
     EXPECT_EQ(live(), "0 1 2 3 4 5 6 7 8 9");
 }
 
@@ -356,11 +358,10 @@ TEST_F(MovingRuns, BringWhatAServiceHidesThatGoesByAnotherZone) {
     prepare(kPages, kIncremental);
     tells_total = true;
     read_time = [](std::string since) {
-        const auto hour = since.substr(11, 2);
-        return since.replace(11, 2, std::to_string(std::stoi(hour) + 5));
+        return since.replace(11, 2, fmt::format("{:02}", std::stoi(since.substr(11, 2)) + 5));
     };
     run({{"advance", true}});
-    items.push_back({9, "2024-01-01T12:00:00Z"});
+    items.push_back({9, "2024-01-01T05:00:00Z"});
     items.push_back({10, "2024-01-01T18:00:00Z"});
     EXPECT_EQ(members(run({{"advance", true}}), {"status", "readings", "watermark"}),
               R"(["ok",2,"2024-01-01T18:00:00Z"])");

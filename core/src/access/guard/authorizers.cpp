@@ -303,14 +303,10 @@ std::string deciding_table_refusal(std::string_view table) {
     return fmt::format("'{}' decides who sees what is kept from you: somebody who sees that writes it", table);
 }
 
-bool names_only_asked(std::string_view name, std::string_view asked) {
-    return std::ranges::includes(sql::words(asked), sql::words(name));
-}
-
 std::string refusal_text(const Refusals& reasons, std::optional<std::string_view> asked) {
     std::vector<std::string> texts;
     for (const auto& reason : reasons) {
-        const bool told = !asked || names_only_asked(reason.object, *asked);
+        const bool told = !asked || std::ranges::includes(sql::words(*asked), sql::words(reason.object));
         texts.emplace_back(told ? reason.text : kHiddenInView);
     }
     texts.erase(std::ranges::unique(texts).begin(), texts.end());

@@ -20,8 +20,6 @@ std::string refusal_text(const Refusals& reasons, std::optional<std::string_view
 
 inline constexpr std::string_view kHiddenInView =
     "a view in this statement reads what is not in your rights, or is broken";
-// Whether every word of the name stands in the SQL.
-bool names_only_asked(std::string_view name, std::string_view asked);
 
 // Objects that cannot be computed any more, with the sentence that says why.
 using MissingObjects = std::map<std::string, std::string, std::less<>>;

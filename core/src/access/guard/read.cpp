@@ -126,14 +126,22 @@ GuardedQuery capped(std::string_view sql, const Json& parameters, std::uint64_t 
     return {.sql = sql, .parameters = parameters, .answer = answer, .cancel = std::move(cancel)};
 }
 
+// What a query may be, in the words of the refusal. An EXPLAIN tells how many columns a table has, those too that are
+// hidden from the caller.
+struct Allowed {
+    std::string_view text;
+    bool explain;
+};
+constexpr Allowed kUnderPolicy = {", and EXPLAIN is not available under an access policy", false};
+
 // The connection's authorizer decides what the query may read.
-Json compile_and_run(db::Connection& db, const GuardedQuery& query, bool under_policy) {
+Json compile_and_run(db::Connection& db, const GuardedQuery& query, const Allowed& allowed) {
     auto statement = db.prepare_only(query.sql);
-    if (!statement.read_only() || (under_policy && statement.is_explain())) {
-        throw Error(fmt::format(
-            "refused: reading only allows SELECT / WITH{}. A write goes through `sql_execute` "
-            "('write' right).",
-            under_policy ? ", and EXPLAIN is not available under an access policy" : " (and PRAGMA table_info)"));
+    if (!statement.read_only() || (!allowed.explain && statement.is_explain())) {
+        throw Error(
+            fmt::format("refused: reading only allows SELECT / WITH{}. A write goes through `sql_execute` "
+                        "('write' right).",
+                        allowed.text));
     }
     bind_parameters(statement, query.parameters);
     return query.answer(statement);
@@ -145,16 +153,16 @@ Json compile_and_run(db::Connection& db, const GuardedQuery& query, bool under_p
     throw Error(text);
 }
 
-Json run(db::Connection& db, const GuardedQuery& query, bool under_policy) {
+Json run(db::Connection& db, const GuardedQuery& query, const Allowed& allowed) {
     return db::within_limits(
-        db, query.time, [&] { return compile_and_run(db, query, under_policy); }, query.cancel);
+        db, query.time, [&] { return compile_and_run(db, query, allowed); }, query.cancel);
 }
 
 // Even a plain comparison fails on a value that is too large, and it may have met that in a hidden row. Then the query
 // runs again without meeting any.
 Json run_under_policy(db::Connection& db, const GuardedQuery& query) {
     try {
-        return run(db, query, true);
+        return run(db, query, kUnderPolicy);
     } catch (const db::Error& error) {
         if (error.primary_code() != SQLITE_TOOBIG) throw;
     }
@@ -168,20 +176,21 @@ Json run_under_policy(db::Connection& db, const GuardedQuery& query) {
     };
     const ClosedBarriers closed{db.handle()};
     closed.leave_out(0x80000000);  // SQLITE_PassBarrier, from third_party/patches
-    return run(db, query, true);
+    return run(db, query, kUnderPolicy);
 }
 
 Json read_tables(const Caller& caller, db::Connection& db, const GuardedQuery& query) {
     Refusals reasons;
     const auto reader = with_hidden_views(db, caller.person);
     const auto allows = read_authorizer(reader, missing_source_objects(caller.store), reasons);
+    const Allowed allowed = {" (and PRAGMA table_info)", reader.hidden.empty()};
     std::vector<std::string> stored;
     const auto judge = [&](const db::Connection::Action& action) {
         if (is_stored_table(action.first) && !contains(stored, action.first)) stored.emplace_back(action.first);
         return allows(action);
     };
     try {
-        auto answer = db::authorized(db, judge, [&] { return run(db, query, false); });
+        auto answer = db::authorized(db, judge, [&] { return run(db, query, allowed); });
         // A connector's code gets its answer as a text.
         if (answer.is_object())
             if (const auto behind = behind_their_tables(db, stored)) answer["behind"] = *behind;

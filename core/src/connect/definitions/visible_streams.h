@@ -1,11 +1,13 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <set>
 #include <string>
 #include <utility>
 
+#include "base/text.h"
 #include "policy/caller.h"
 #include "policy/earlier_tables.h"
 
@@ -22,10 +24,13 @@ class VisibleStreams {
     bool shows(const std::string& connector, const std::string& stream) const {
         return !whole_ || whole_->contains({connector, stream});
     }
-    // A run quotes the table that it filled, which need not be the one that its stream has now. `table` is the run's
-    // `table_name`, which is empty where nobody knows it any more.
-    bool shows_run(std::int64_t id, std::string_view table) const {
-        return !whole_ || (!table.empty() && sight_.sees_whole(table) && id > earlier_.last_before(table).run);
+    // A run quotes the table that it filled, which need not be the one that its stream has now, and its error may quote
+    // those that its code had read. `tables` is the run's `table_name`: all of these, or nothing where nobody knows
+    // them.
+    bool shows_run(std::int64_t id, std::string_view tables) const {
+        return !whole_ || std::ranges::all_of(split(tables, ','), [&](std::string_view table) {
+            return sight_.sees_whole(table) && id > earlier_.last_before(table).run;
+        });
     }
 
   private:

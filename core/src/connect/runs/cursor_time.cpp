@@ -16,8 +16,8 @@ using namespace std::chrono;
 
 // A change can seem so much later than now: by a clock that is a day ahead, in the zone that is furthest ahead.
 constexpr hours kFarthestAhead{38};
-// An answer out of a cache, or from a copy of the database, tells how things were a little earlier.
-constexpr seconds kOldestAnswer{10};
+// An answer out of a cache, an index or a copy of the database tells how things were some time earlier.
+constexpr minutes kOldestAnswer{5};
 
 struct CursorTime {
     sys_seconds written;  // as if it were that of Greenwich

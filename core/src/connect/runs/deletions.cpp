@@ -51,10 +51,10 @@ std::string missing_rows(const StreamRun& run) {
            no_version_noted(run) + " AND " + is_of_earlier_source(run) + " IS NOT true";
 }
 
-std::int64_t count_missing_rows(Store& store, const StreamRun& run) {
+std::int64_t count_missing_rows(db::Connection& db, const StreamRun& run) {
     const auto sql =
         fmt::format("SELECT count(*) FROM {} WHERE {}", sql::ident(run.shape.target_table), missing_rows(run));
-    return store_reader(store)->count(sql, run.connection, run.id);
+    return db.count(sql, run.connection, run.id);
 }
 
 bool would_lose_nearly_all(std::int64_t missing, std::int64_t brought) {

@@ -34,9 +34,15 @@ Json net_stats_json(const HostNetStats& net) {
 
 Json sealed_table_json(const SealedTableEnd& end) {
     if (end.error) return {{"finalize_error", *end.error}};
-    if (const auto& settled = end.settlement)
-        return {
+    if (const auto& settled = end.settlement) {
+        Json done = {
             {"seen", settled->seen}, {"marked_deleted", settled->marked_deleted}, {"full_read", settled->full_read}};
+        if (settled->missed_once > 0)
+            done["note"] =
+                fmt::format("{} row(s) did not come: the next full read that misses them too marks them as deleted",
+                            settled->missed_once);
+        return done;
+    }
     return {{"seen", 0},
             {"marked_deleted", 0},
             {"note", "the run is incomplete, partial, failed or cancelled: nothing was marked seen or deleted"}};

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -54,6 +55,7 @@ struct RunResult {
     std::optional<std::string> misread_cursor = {};  // for which the service gave nothing, though it has later records
     std::vector<std::string> mapping_never_matched = {};
     KnownRecords records = {};
+    std::set<std::string> sources = {};  // the tables and views that the code has read, and whose rows it may quote
     std::int64_t elapsed_ms = 0;
     bool cut_short = false;       // by a cancel, the network or a provider that speaks only of this moment
     std::string_view cause = {};  // of a failure, as in connections/last_runs.h; empty for any other

@@ -349,6 +349,7 @@ Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, const 
             if (deleted.missing_since == 0) return;
             set_import_id(db, run, deleted.kept, run.id);
             settlement.marked_deleted += mark_missing(db, run, deleted.missing_since);
+            settlement.missed_once = count_missing_rows(db, run);
             set_import_id(db, run, deleted.kept, nullptr);
         });
         if (settlement.marked_deleted > 0 && !run.shape.connection_in_key)

@@ -38,6 +38,7 @@ struct Settlement {
     bool full_read = false;  // the run read all that the provider has
     // Rows of an earlier source have changes that wait for the provider, so they are left for a later run.
     bool left_earlier_source = false;
+    std::int64_t missed_once = 0;  // rows that the next full read marks as deleted, if that misses them too
 };
 
 // Removes the values of these columns from the rows that the run has written.

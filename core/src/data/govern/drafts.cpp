@@ -35,10 +35,8 @@ void check(const PolicyProposal& proposal) {
         throw Error(
             fmt::format("`principal`: no agent client has the key '{}'. A key is made of 1 to 40 letters, digits, '.', "
                         "'-' and '_', such as \"claude\"",
-
                         proposal.principal));
     if (char_count(proposal.text) < kShortestText)
-
         throw Error(
             "`text`: the rule in plain words (20 characters at least): it is what the person reads when they approve");
     if (proposal.kind == "team" && !is_governed_name(proposal.principal))

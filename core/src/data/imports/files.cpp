@@ -91,13 +91,16 @@ Person link_owner(Store& store, std::string_view token) {
 void require_readable(db::Connection& db, const Sight& sight, std::string_view id, std::string_view sent_by) {
     if (sight.sees_everything() || sent_by == sight.person().email) return;
     // An import names no table that was dropped since, and an earlier build noted none for some.
-    const auto tables = db.texts("SELECT DISTINCT coalesce(table_name,'') FROM _tavro_imports WHERE stored_file=?", id);
+    const auto tables = db.texts(
+        "SELECT DISTINCT coalesce(table_name,'') FROM _tavro_imports WHERE stored_file=?1 "
+        "AND EXISTS (SELECT 1 FROM _tavro_imports WHERE stored_file=?1 AND reads_all)",
+        id);
     const auto is_open = [&](const auto& table) { return !table.empty() && sight.sees_whole(table); };
     // What nobody has tried yet may be meant for any table.
     if (!tables.empty() && std::ranges::all_of(tables, is_open)) return;
     throw Error(
         "this file may hold what is kept from you, so its text is not shown: send the file yourself, or ask somebody who "
-        "sees all of its table");
+        "sees everything");
 }
 
 }  // namespace

@@ -11,7 +11,8 @@
 #include "store/store.h"
 
 // The files that people and agents bring into a workspace. They are kept in its database, and belong to whoever sent
-// them: nobody else reads one from whom a table is kept for which it was tried or loaded.
+// them. Of others, whoever does not see everything reads only what an import has read whole, and no file from whose
+// tables something is kept from them.
 namespace tavro {
 
 // The name that a file gets, which has no signs such as the "@" of an address.

@@ -251,15 +251,23 @@ UpsertTally write_lines(db::Connection& db, const Caller& caller, const Import& 
     return upsert_values(db, caller.sight(), write, rows);
 }
 
+Json unused_file_columns(const Import& import) {
+    Json names = Json::array();
+    for (std::size_t position = 0; position < import.csv.header.size(); ++position)
+        if (std::ranges::find(import.matches, position, &ColumnMatch::position) == import.matches.end())
+            names.push_back(import.csv.header[position]);
+    return names;
+}
+
 void record(db::Connection& db, const Import& import, std::size_t inserted, std::size_t updated) {
     const auto& request = import.request;
     db.run(
         "INSERT INTO _tavro_imports(recipe,recipe_version,file_id,sha256,dry_run,status,staged,inserted,updated,"
-        "rejected,report,table_name,stored_file) "
-        "VALUES(nullif(?,''),?,?,?,?,?,?,?,?,?,?,?,?)",
+        "rejected,report,table_name,stored_file,reads_all) "
+        "VALUES(nullif(?,''),?,?,?,?,?,?,?,?,?,?,?,?,?)",
         request.recipe, import.recipe_version, request.file, import.file.digest, request.dry_run, import.lines.status(),
         import.csv.row_count(), inserted, updated, import.lines.rejects.count(), import.fingerprint(),
-        import.settings.table, import.file.id);
+        import.settings.table, import.file.id, unused_file_columns(import).empty());
 }
 
 // Keys in no order touch pages all over the table and its history. With the usual cache most of them leave the
@@ -334,14 +342,6 @@ Json repeated_keys(const Import& import, const UpsertTally& written, LineReader&
     report["first"] = {{"line", import.csv.line_number(*written.first_repeated)}, {"key", std::move(key)}};
     report["kept"] = import.settings.mode == "append" ? "the first line of each key" : "the last line of each key";
     return report;
-}
-
-Json unused_file_columns(const Import& import) {
-    Json names = Json::array();
-    for (std::size_t position = 0; position < import.csv.header.size(); ++position)
-        if (std::ranges::find(import.matches, position, &ColumnMatch::position) == import.matches.end())
-            names.push_back(import.csv.header[position]);
-    return names;
 }
 
 Json unfilled_table_columns(const Import& import) {

@@ -47,8 +47,10 @@ struct Progress : RunSpace {
     static std::vector<Json> some(int first, int count, const std::string& name, const std::string& month) {
         std::vector<Json> made;
         for (int id = first; id < first + count; ++id)
-            made.push_back(
-                {{"id", id}, {"name", name}, {"size", id}, {"at", month + fmt::format("-01T10:{:02}:00Z", id)}});
+            made.push_back({{"id", id},
+                            {"name", name},
+                            {"size", id},
+                            {"at", month + fmt::format("-01T{:02}:{}0:00Z", id / 6, id % 6)}});
         return made;
     }
 
@@ -446,7 +448,7 @@ TEST_F(Progress, ARefusedRecordIsNamedAndHoldsUpNoOther) {
     use(std::string(kPages) + ";");
     for (int i = 0; i < 3; ++i) {
         const auto answer = run({{"advance", true}});
-        EXPECT_EQ(members(answer, {"status", "watermark"}), R"(["partial","2024-01-01T10:39:00Z"])");
+        EXPECT_EQ(members(answer, {"status", "watermark"}), R"(["partial","2024-01-01T06:30:00Z"])");
         EXPECT_EQ(member(answer, "refused"),
                   "the table refused 1 record(s): column 'size' takes a whole number, not 'tbd' (record 3)");
         EXPECT_EQ(answer["fetched"], i == 0 ? 39 : 1) << "the cursor goes on";

@@ -103,6 +103,8 @@ std::vector<const char*> queries() {
     std::vector<const char*> templates(40, R"({"sql":"<sound_select>"})");
     templates.resize(80, R"({"sql":"<select>"})");
     templates.push_back(R"({"sql":"SELECT * FROM staff_kept"})");
+    templates.push_back(R"({"sql":"EXPLAIN SELECT name FROM people"})");
+    templates.push_back(R"({"sql":"PRAGMA table_info(<table>);"})");
     return templates;
 }
 

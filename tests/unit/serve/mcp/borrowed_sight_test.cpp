@@ -237,6 +237,17 @@ TEST_F(BorrowedSight, AFileIsForItsSenderAndForWhoeverSeesTheTablesThatItWasMean
     EXPECT_THAT(ana("file_profile", R"({"file":"pay.csv"})"), HasSubstr("omicron"));
     EXPECT_THAT(ana("file_profile", R"({"file":"new.csv"})"), StartsWith(kSomebodyElses)) << "nobody has tried it";
 
+    // No table tells who may read the columns of a file that its import left out.
+    hide({"vault"});
+    boss("file_put", R"({"name":"staff.csv","text":"id;team;bonus\n3;north;omicron\n"})");
+    const auto import = [&](const char* columns) {
+        boss("import_run",
+             fmt::format(R"({{"file":"staff.csv","table":"people","key_columns":["id"],"columns":{}}})", columns));
+        return ana("file_profile", R"({"file":"staff.csv"})");
+    };
+    EXPECT_THAT(import(R"({"id":"id","team":"team"})"), StartsWith(kSomebodyElses));
+    EXPECT_THAT(import(R"({"id":"id","team":"team","bonus":"pay"})"), HasSubstr("omicron"));
+
     // Whoever guesses a file does not learn that it is there.
     hide({"vault.pay"});
     ana("file_put", std::string(R"({"name":"guess.csv",)") + text);
@@ -244,6 +255,28 @@ TEST_F(BorrowedSight, AFileIsForItsSenderAndForWhoeverSeesTheTablesThatItWasMean
     hide({"people.team"});
     EXPECT_THAT(ana("import_run", R"({"file":"guess.csv","table":"vault","key_columns":["id"],"dry_run":false})"),
                 StartsWith("no dry run for exactly this file"));
+}
+
+// Its author may see what it reads, and whoever sees the table that it fills need not.
+TEST_F(BorrowedSight, AFailedRunIsToldToWhoSeesAllThatItsCodeHadRead) {
+    boss("view_define", R"({"name":"copy","sql":"SELECT pay FROM people"})");
+    boss("view_define", R"({"name":"kept","sql":"SELECT pay FROM people","materialize":true})");
+    for (const std::string source : {"kept", "copy", "people"}) {
+        hide({});
+        boss("connector_define", R"({"name":"mine","spec":{"base_url":"https://203.0.113.7","streams":[{"name":"s",
+            "target_table":"mine","key_columns":["id"],"mapping":{"id":"id"},"schedule":{"every_minutes":60},
+            "code":"function run(ctx) { const { rows } = ctx.query('SELECT pay FROM )" +
+                                     source + R"('); if (!ctx.dryRun) throw rows + ' unknown' }"}]}})");
+        for (const auto* dry_run : {"true", "false"})
+            boss("connector_run", fmt::format(R"({{"connector":"mine","stream":"s","dry_run":{}}})", dry_run));
+        EXPECT_THAT(ana("connector_run_list", "{}"), HasSubstr("omicron")) << source;
+        hide({"people.pay"});
+        for (const auto* tool : {"connector_run_list", "connector_schedule_status", "workspace_health"})
+            EXPECT_THAT(ana(tool, "{}"), Not(HasSubstr("omicron"))) << tool << source;
+        EXPECT_THAT(ana("connector_run_list", "{}"), HasSubstr(R"("status":"ok")")) << "a good run quotes nothing";
+    }
+    hide({"vault"});
+    EXPECT_THAT(ana("connector_run_list", "{}"), HasSubstr("omicron"));
 }
 
 // The code of a connector can send what it reads to its author.

@@ -246,7 +246,7 @@ class Run {
         auto& last = *before_.watermark;
         if (store_reader(store_)->count(sql, last.value, run_.connection, run_.id) == 0) return;
         last.begin = cursor_to_ask_from(last.value, last.overlap + std::chrono::days(1));
-        // All that changed since then has come, so the next run goes on behind it even if a day is too much for this one.
+        // What changed since has come: the next run goes on behind it, even where a day is too much for this one.
         if (const auto cursor = reading_->found().greatest_cursor) last.value = bare_text(*cursor);
         read_again();
     }

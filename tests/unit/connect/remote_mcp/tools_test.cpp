@@ -102,8 +102,9 @@ TEST_F(McpCalls, AnErrorOfTheServerIsAnAnswerToTheCode) {
         if (json_text(message).find(R"("limit":500)") == std::string::npos) return remote.answer(request);
         return Reply::json({{"jsonrpc", "2.0"}, {"id", message["id"]}, {"error", {{"code", -32602}, {"message", ""}}}});
     });
-    define_remote("let answer; try { answer = ctx.mcp.call('list_items', {limit: 500}); }"
-                  "catch { answer = ctx.mcp.call('list_items'); } ctx.emit(answer.structured);");
+    define_remote(
+        "let answer; try { answer = ctx.mcp.call('list_items', {limit: 500}); }"
+        "catch { answer = ctx.mcp.call('list_items'); } ctx.emit(answer.structured);");
     EXPECT_EQ(members(dry_run(), {"fetched", "unanswered"}), "[2,null]");
 }
 

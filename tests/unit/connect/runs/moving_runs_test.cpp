@@ -391,6 +391,15 @@ TEST_F(MovingRuns, GoOnWhereADayIsTooMuchForOneAndTheLastRecordIsGone) {
     EXPECT_EQ(live(), "0 1 2 3 4 5 6 7 8 9 10 11 12 13");
 }
 
+TEST_F(MovingRuns, ReadOnceWhereOnlyOneRecordOfTheLastDayIsGone) {
+    items = {{1, "2024-01-01"}, {2, "2024-01-02"}, {3, "2024-01-02"}};
+    prepare(kPages, kIncremental);
+    tells_total = true;
+    run({{"advance", true}});
+    remove(3);
+    EXPECT_EQ(members(run({{"advance", true}}), {"status", "readings"}), R"(["ok",null])");
+}
+
 TEST_F(MovingRuns, BringWhatAServiceHidesThatGoesByAnotherZone) {
     fill(9);
     prepare(kPages, kIncremental);

@@ -131,7 +131,7 @@ Json McpClientSession::mcp_rpc_call(std::string_view method, Json params, bool r
     const auto text = fmt::format("the MCP server answered an error: {} {}", quote(json_text(error.json("code"))),
                                   quote(error.text("message")));
     if (error.json("code") == kMethodNotFound) throw McpMethodNotFound(text);
-    throw Error(text);
+    throw McpErrorAnswer(text);
 }
 
 // Without an answer, the server's tool ends by its own time limit.

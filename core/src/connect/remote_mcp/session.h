@@ -47,10 +47,16 @@ class McpSessionForgotten : public Error {
     using Error::Error;
 };
 
-// The server has no such method, as one without tools has no list of them.
-class McpMethodNotFound : public Error {
+// The server answered with an error of the protocol, as some do where a page or a record does not exist.
+class McpErrorAnswer : public Error {
   public:
     using Error::Error;
+};
+
+// The server has no such method, as one without tools has no list of them.
+class McpMethodNotFound : public McpErrorAnswer {
+  public:
+    using McpErrorAnswer::McpErrorAnswer;
 };
 
 // The server could not be reached, or was silent until the time limit.

@@ -80,6 +80,7 @@ void Reading::answered(const sandbox::HttpRequest& request, std::string_view ans
 
     const std::lock_guard lock(mutex_);
     unanswered_.erase(text_of(request));
+    unanswered_.erase(text_of(sandbox::HttpRequest()));
     ++answers_;
     auto& list = lists_[request.path.substr(0, request.path.find('?'))];
     list.longest_page = std::max(list.longest_page, page.size());

@@ -31,7 +31,7 @@ class Reading {
 
     using Numbers = std::map<std::string, std::int64_t>;  // by their names
 
-    // Of each call, before it is made.
+    // Of each call, before it is made. An empty request stands for one that any later answer may answer.
     void asked(const sandbox::HttpRequest& request);
     // Of one that was answered for good. `headers` are those of the answer that are whole numbers.
     void answered(const sandbox::HttpRequest& request, std::string_view answer, Numbers headers = {});

@@ -103,7 +103,7 @@ std::string more_records_sentence(const RunResult& result) {
 std::string unanswered_sentence(const RunResult& result) {
     return fmt::format(
         "the service did not answer {} call(s), or only that it could not yet, and the code went on. None of the records "
-        "was marked deleted: let the code throw there, so that the next run begins where this one did",
+        "was marked deleted: let the code throw there, and leave out a call that never has success",
         result.unanswered);
 }
 

@@ -96,6 +96,18 @@ TEST_F(McpCalls, ARunHasOneSessionAndClosesItAlsoAfterAFailure) {
               fmt::format("DELETE Bearer {}", kToken));
 }
 
+TEST_F(McpCalls, AnErrorOfTheServerIsAnAnswerToTheCode) {
+    remote.on("/mcp", [&](const KeptRequest& request) {
+        const Json message = request.body.empty() ? Json() : request.json();
+        if (json_text(message).find(R"("limit":500)") == std::string::npos) return remote.answer(request);
+        return Reply::json({{"jsonrpc", "2.0"}, {"id", message["id"]}, {"error", {{"code", -32602}, {"message", ""}}}});
+    });
+    define_remote(
+        "let answer; try { answer = ctx.mcp.call('list_items', {limit: 500}); }"
+        "catch { answer = ctx.mcp.call('list_items'); } ctx.emit(answer.structured);");
+    EXPECT_EQ(members(dry_run(), {"fetched", "unanswered"}), "[2,null]");
+}
+
 TEST_F(McpCalls, NoReadingCodeReachesAToolThatWrites) {
     remote.tools = json(R"([{"name":"list_items"},{"name":"list_new","annotations":{"readOnlyHint":false}},)"
                         R"({"name":"get_tidy","annotations":{"readOnlyHint":true,"destructiveHint":true}}])");

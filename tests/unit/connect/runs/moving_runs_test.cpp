@@ -353,6 +353,53 @@ TEST_F(MovingRuns, LookForAnOlderRecordWhereTheLastOneDoesNotComeAgain) {
     EXPECT_EQ(live(), "0 1 2 3 4 5 6 7 8 9");
 }
 
+TEST_F(MovingRuns, ReadEverythingWhereTheServiceRefusesTheCursor) {
+    int last = 1;
+    provider.on("/items", [&](const KeptRequest& request) {
+        const auto at = fmt::format("2024-01-0{}T10:00:00Z", last);
+        return request.parameter("since").empty() ? Reply::json({{{"id", last}, {"at", at}}}) : Reply::status(400);
+    });
+    prepare("const {status, json} = ctx.http.get('/items', {since: ctx.cursor}); if (status === 200) ctx.emit(json)",
+            kIncremental);
+    for (; last < 4; ++last) run({{"advance", true}});
+    EXPECT_EQ(live(), "1 2 3");
+}
+
+TEST_F(MovingRuns, GoOnWhereAllThatTheyShouldReadAgainIsTooMuchForOne) {
+    fill(6);
+    prepare(kPages, R"({"mapping":{"at":"at"},"incremental":{"cursor_field":"at"},"max_pages":3})");
+    const auto read = [&] { return run({{"advance", true}})["status"]; };
+    EXPECT_EQ(read(), "ok");
+    for (int id = 6; id < 10; ++id) items.push_back({id, fmt::format("2024-01-01T12:0{}:00Z", id)});
+    EXPECT_EQ(read(), "partial");
+    EXPECT_EQ(read(), "ok");
+    EXPECT_EQ(live(), "0 1 2 3 4 5 6 7 8 9");
+}
+
+TEST_F(MovingRuns, GoOnWhereADayIsTooMuchForOneAndTheLastRecordIsGone) {
+    const auto add = [&](int id) { items.push_back({id, fmt::format("2024-01-01T{:02}:00:00Z", id)}); };
+    for (int id = 0; id < 6; ++id) add(id);
+    prepare(kPages, R"({"mapping":{"at":"at"},"incremental":{"cursor_field":"at"},"max_pages":3})");
+    tells_total = true;
+    const auto read = [&] { return run({{"advance", true}})["status"]; };
+    EXPECT_EQ(read(), "ok");
+    remove(5);
+    for (int id = 6; id < 10; ++id) add(id);
+    EXPECT_EQ(read(), "partial");
+    for (int id = 10; id < 14; ++id) add(id);
+    EXPECT_EQ(read(), "ok");
+    EXPECT_EQ(live(), "0 1 2 3 4 5 6 7 8 9 10 11 12 13");
+}
+
+TEST_F(MovingRuns, ReadOnceWhereOnlyOneRecordOfTheLastDayIsGone) {
+    items = {{1, "2024-01-01"}, {2, "2024-01-02"}, {3, "2024-01-02"}};
+    prepare(kPages, kIncremental);
+    tells_total = true;
+    run({{"advance", true}});
+    remove(3);
+    EXPECT_EQ(members(run({{"advance", true}}), {"status", "readings"}), R"(["ok",null])");
+}
+
 TEST_F(MovingRuns, BringWhatAServiceHidesThatGoesByAnotherZone) {
     fill(9);
     prepare(kPages, kIncremental);

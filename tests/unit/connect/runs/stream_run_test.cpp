@@ -368,6 +368,19 @@ TEST_F(StreamRuns, TakeOnlyAListForAnEmptyOne) {
     EXPECT_THAT(call("workspace_health")["problems"].dump(), HasSubstr("HTTP 401: the key was refused"));
 }
 
+// A dry run ends with the second call, and an export may have another address than the request for it.
+TEST_F(StreamRuns, GoOnFromRefusalsAndPromisesToTheList) {
+    provider.on("/new", Reply::status(403));
+    provider.on("/export", Reply::json({{"file", "/file"}}, 202));
+    provider.on("/file", Reply::json({{{"id", 1}}}));
+    define(R"(for (const version of [3, 2])
+                  if (ctx.http.get('/new', {version}).status === 200) throw new Error('a new version');
+              ctx.emit(ctx.http.get(ctx.http.get('/export').json.file).json))");
+    connect();
+    EXPECT_EQ(dry_run()["status"], "ok");
+    EXPECT_EQ(members(run(), {"status", "fetched"}), R"(["ok",1])");
+}
+
 TEST_F(StreamRuns, ACursorWaitsUntilWhatIsMissingIsMarked) {
     prepare(kPages, R"({"incremental":{"cursor_field":"id"}})");
     serve(R"([[{"id":1},{"id":2}]])");

@@ -352,6 +352,36 @@ TEST_F(StreamRuns, TakeNoFailedCallForTheEndOfAList) {
     EXPECT_EQ(rows("SELECT id FROM items_active ORDER BY id"), "1 2 3") << "the next run reads the same again";
 }
 
+TEST_F(StreamRuns, KeepNoStateThatLiesBehindARecordWithoutARow) {
+    prepare(R"(const read = ctx.state.get() || 0, {json} = ctx.http.get('/changes', {read});
+               for (const id of json) {
+                   const {status, json} = ctx.http.get('/items/' + id);
+                   if (status === 200) ctx.emit(json);
+               }
+               ctx.state.set(read + json.length);)");
+    int changes = 0;
+    provider.on("/changes", [&](const KeptRequest& request) {
+        return Reply::json(request.parameter("read") == std::to_string(changes) ? Json::array() : Json{changes});
+    });
+    for (const auto& trouble : {Reply::status(503), Reply::json(json(R"({"name":"no id"})"))}) {
+        const auto path = "/items/" + std::to_string(++changes);
+        provider.on(path, trouble);
+        EXPECT_EQ(members(run(), {"status", "state_saved"}), R"(["partial",null])");
+        provider.on(path, Reply::json({{"id", changes}}));
+        EXPECT_EQ(members(run(), {"status", "rows_written", "state_saved"}), R"(["ok",1,true])");
+    }
+}
+
+TEST_F(StreamRuns, KeepTheNumberOfAnExportThatIsNotReady) {
+    prepare(R"(const path = ctx.state.get() || '/export', {status, json} = ctx.http.get(path);
+               if (status === 202) ctx.state.set(json.path);
+               else ctx.emit(json))");
+    provider.on("/export", Reply::json({{"path", "/exports/7"}}, 202));
+    provider.on("/exports/7", Reply::json(json(R"([{"id":1}])")));
+    EXPECT_EQ(members(run(), {"status", "state_saved"}), R"(["partial",true])");
+    EXPECT_EQ(run()["rows_written"], 1);
+}
+
 TEST_F(StreamRuns, TakeOnlyAListForAnEmptyOne) {
     prepare("const {status, json} = ctx.http.get('/items', {page: 1}); if (status === 200) ctx.emit(json)");
     serve(R"([[{"id":1},{"id":2}]])");

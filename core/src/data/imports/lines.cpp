@@ -243,6 +243,16 @@ Json LineReader::date_orders() const {
     return orders;
 }
 
+Json LineReader::currencies() const {
+    Json currencies = Json::object();
+    for (std::size_t place = 0; place < columns_.size(); ++place)
+        for (const auto& source : targets_[place].sources)
+            if (const auto& found = signs_.column(source.position).currencies;
+                holds_numbers(targets_[place].type) && !found.empty())
+                currencies[columns_[place]] = found.front();
+    return currencies;
+}
+
 EarlierFiles LineReader::shown() const {
     std::optional<DateOrder> date_order;
     if (settings_.date_order || signs_.dates().have_order()) date_order = date_order_.order;

@@ -243,14 +243,14 @@ Json LineReader::date_orders() const {
     return orders;
 }
 
-Json LineReader::currencies() const {
-    Json currencies = Json::object();
+Json LineReader::units() const {
+    Json units = Json::object();
     for (std::size_t place = 0; place < columns_.size(); ++place)
         for (const auto& source : targets_[place].sources)
             if (const auto& found = signs_.column(source.position).currencies;
                 holds_numbers(targets_[place].type) && !found.empty())
-                currencies[columns_[place]] = found.front();
-    return currencies;
+                units[columns_[place]] = found.front();
+    return units;
 }
 
 EarlierFiles LineReader::shown() const {

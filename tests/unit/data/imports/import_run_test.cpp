@@ -251,7 +251,7 @@ TEST_F(WrittenFiles, AreRefusedWithAllThatContradicts) {
         "the column 'price' holds several currencies ($, EUR): feed it to a text column with `columns`, or leave it "
         "out");
     put("id;price\n1;12.50 USD\n2;7\n");
-    EXPECT_EQ(json_text(run(true, payments)["currencies"]), R"({"price":"USD"})");
+    EXPECT_EQ(json_text(run(true, payments)["units"]), R"({"price":"USD"})");
 }
 
 TEST_F(Imports, AskWhichWordsStandForNoValue) {

@@ -15,7 +15,6 @@ constexpr RecordTable kRecordTables[] = {
     {"_tavro_check_results"},
     {"_tavro_metric_points"},
     {"_tavro_feedback"},
-    {"_tavro_files"},
     {"_tavro_uploads"},
     {"_tavro_builder"},
     {"_tavro_mcp_probe"},

@@ -385,6 +385,7 @@ Json report(const Import& import, const UpsertTally& written, LineReader& reader
     report["table_columns_not_filled"] = unfilled_table_columns(import);
     if (!import.lines.read_as_empty.empty()) report["read_as_empty"] = import.lines.read_as_empty;
     report["date_order"] = reader.date_orders();
+    if (auto units = reader.units(); !units.empty()) report["units"] = std::move(units);
     report["encoding"] = import.csv.encoding;
     report["delimiter"] = std::string(1, import.csv.delimiter);
     report.update(reading_remarks(import.csv));

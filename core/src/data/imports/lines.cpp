@@ -102,6 +102,21 @@ std::vector<ColumnMatch> match_by_name(const std::vector<std::string>& header,
     return matches;
 }
 
+// Where a later file of a recipe names a column otherwise, its values would be missing without a word.
+void refuse_lost_columns(const std::vector<std::string>& header, const std::vector<ColumnMatch>& matches,
+                         const ImportSettings& settings, const std::vector<std::string>& columns) {
+    const auto& earlier = settings.earlier.lines.names;
+    std::vector<std::string> lost;
+    for (const auto& [position, column] : match_by_name(earlier, columns))
+        if (std::ranges::find(matches, column, &ColumnMatch::column) == matches.end())
+            lost.push_back(fmt::format("'{}'", earlier[position]));
+    if (lost.empty()) return;
+    throw Error(fmt::format(
+        "the file has no column {}, which the earlier files of this recipe had: give the `columns` of this file, as "
+        "{{file column: table column}}, without those that it does not have. File columns: {}",
+        join(lost, ", "), told_columns(header)));
+}
+
 // The types are as FileSigns takes them.
 void refuse_mixed_currencies(const std::vector<std::string>& header, std::span<const std::string> types,
                              const FileSigns& signs) {
@@ -128,6 +143,7 @@ std::vector<ColumnMatch> match_columns(const std::vector<std::string>& header, c
                         "File columns: {}",
                         settings.table, told_columns(header)));
     }
+    if (settings.columns.empty()) refuse_lost_columns(header, matches, settings, columns);
     return matches;
 }
 
@@ -241,6 +257,16 @@ Json LineReader::date_orders() const {
             if (signs_.column(position).dates.have_order()) orders[columns_[place]] = text_of(*format.dates.order);
     }
     return orders;
+}
+
+Json LineReader::units() const {
+    Json units = Json::object();
+    for (std::size_t place = 0; place < columns_.size(); ++place)
+        for (const auto& source : targets_[place].sources)
+            if (const auto& found = signs_.column(source.position).currencies;
+                holds_numbers(targets_[place].type) && !found.empty())
+                units[columns_[place]] = found.front();
+    return units;
 }
 
 EarlierFiles LineReader::shown() const {

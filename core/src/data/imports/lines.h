@@ -56,6 +56,8 @@ class LineReader {
 
     // The order of day and month in each column that has such dates: {column: "month first"}.
     Json date_orders() const;
+    // The currency or percent sign that numbers stand with, which the table does not keep: {column: "USD"}.
+    Json units() const;
     // A date as it is read, where nothing shows which of two it is.
     const std::optional<std::string>& assumed_date() const { return date_order_.assumed; }
     // How this file was read, for the later ones of its recipe.

@@ -38,10 +38,11 @@ std::string was_computed_from(const std::vector<std::string>& tables) {
 
 std::optional<std::string> behind_their_tables(db::Connection& db, std::span<const std::string> tables) {
     if (tables.empty()) return std::nullopt;
-    // With those from whose rows theirs were computed, which must be refreshed first and know fewer tables.
+    // With those that they read in turn, which must be refreshed first and know fewer tables.
     static const auto kBehind = fmt::format(R"sql(
-WITH read AS (SELECT name, versions FROM _tavro_matviews WHERE '{}' || name IN (SELECT value FROM json_each(?)))
-SELECT name FROM _tavro_matviews m WHERE name IN (SELECT name FROM read UNION SELECT key FROM read, json_each(versions))
+WITH RECURSIVE read(name) AS (SELECT name FROM _tavro_matviews WHERE '{}' || name IN (SELECT value FROM json_each(?))
+    UNION SELECT depends_on FROM read JOIN _tavro_deps ON object=name AND kind IN ('view','matview'))
+SELECT name FROM _tavro_matviews m WHERE name IN (SELECT name FROM read)
     AND (versions IS NULL OR EXISTS (SELECT 1 FROM json_each(m.versions) WHERE value IS NOT {}))
 ORDER BY length(versions), name)sql",
                                             stored_table_name(""), present_version("key"));

@@ -135,6 +135,9 @@ TEST_F(Views, WhoeverGoesByAPersistedViewLearnsThatItIsBehindItsTables) {
     EXPECT_EQ(said(), "nothing|" + behind("twice"));
     view_refresh({shop, ana}, "twice");
     EXPECT_EQ(said(), "nothing");
+    shop.execute("UPDATE _tavro_matviews SET versions=NULL");
+    view_refresh({shop, ana}, "twice");
+    EXPECT_EQ(said(), behind("kept, twice") + "|" + behind("kept")) << "after a move both need a refresh";
     shop.execute("DELETE FROM orders WHERE amount=195");
     shop.bind_by_policy(ana);
     EXPECT_EQ(said(), "nothing") << "computed anew for whoever is bound";

@@ -250,6 +250,8 @@ TEST_F(WrittenFiles, AreRefusedWithAllThatContradicts) {
         refusal(true, payments),
         "the column 'price' holds several currencies ($, EUR): feed it to a text column with `columns`, or leave it "
         "out");
+    put("id;price\n1;12.50 USD\n2;7\n");
+    EXPECT_EQ(json_text(run(true, payments)["units"]), R"({"price":"USD"})");
 }
 
 TEST_F(Imports, AskWhichWordsStandForNoValue) {
@@ -660,6 +662,21 @@ TEST_F(Recipes, ReadLaterFilesLikeTheEarlierOnes) {
     put("id;day;amount\n4;01/02/2026;1\n");
     load(monthly);
     EXPECT_EQ(stored(), "1 2025-12-30 0.25|2 2026-01-02 1.25|3 2026-02-13 1.0|4 2026-02-01 1.0");
+}
+
+TEST_F(Recipes, MissNoColumnOfTheEarlierFilesUnseen) {
+    save({{"table", "sales"}, {"key_columns", {"id"}}});
+    const Json monthly = {{"recipe", "monthly"}};
+    put("id,amount\n1,5\n");
+    load(monthly);
+    put("id,total\n1,6\n2,7\n");
+    EXPECT_EQ(refusal(true, monthly),
+              "the file has no column 'amount', which the earlier files of this recipe had: give the `columns` of this "
+              "file, as {file column: table column}, without those that it does not have. File columns: id, total");
+    load({{"recipe", "monthly"}, {"columns", {{"id", "id"}, {"total", "amount"}}}});
+    put("id,amount,day\n3,8,\n");
+    load(monthly);
+    EXPECT_EQ(space.rows("SELECT id, amount FROM sales"), "1,6.0 2,7.0 3,8.0");
 }
 
 TEST_F(Recipes, RememberWhatStandsForNoValue) {

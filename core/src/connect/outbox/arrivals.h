@@ -60,4 +60,7 @@ void forget_versions(db::Connection& db);
 std::string no_version_noted(const StreamRun& run);
 std::string is_surely_newer(const StreamRun& run, std::string_view updated_at);
 
+// None has come in the minutes before the run either, in which a service's list may still lack a new record.
+std::string no_version_lately(const StreamRun& run);
+
 }  // namespace tavro

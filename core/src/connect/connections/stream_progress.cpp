@@ -174,6 +174,11 @@ void have_others_read_anew(db::Connection& db, const StreamKey& key) {
     }
 }
 
+void note_other_source(db::Connection& db, const StreamSpec& stream) {
+    db.run("UPDATE _tavro_stream_reads SET source='other' WHERE connector=? AND stream=?", stream.connector,
+           stream.name);
+}
+
 void forget_readings(db::Connection& db, const StreamSpec& stream) {
     db.run("DELETE FROM _tavro_stream_reads WHERE connector=? AND stream=?", stream.connector, stream.name);
 }

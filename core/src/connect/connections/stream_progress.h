@@ -84,6 +84,8 @@ void note_unclaimed_readings(db::Connection& db, const Connector& replaced);
 // For a table with one row for each record, whichever connections list it: rows count as deleted that this connection
 // no longer lists. The others may still have them, and those that ask only for changes would never bring them again.
 void have_others_read_anew(db::Connection& db, const StreamKey& key);
+// What the stream has read counts as that of another source, whose rows end once the present one was read.
+void note_other_source(db::Connection& db, const StreamSpec& stream);
 // The stream has a new table, or its rows were replaced by others, of which nothing is known.
 void forget_readings(db::Connection& db, const StreamSpec& stream);
 

@@ -35,16 +35,19 @@ void save(db::Connection& db, const Person& author, const Connector& connector, 
         connector.name, connector.version, spec, author.email, author.client, code_authors_json(authors));
 }
 
-// The outbox names a table's rows by the key of its stream. One that comes back to an archive may have had any other
-// key when it filled that table.
-void end_entries_of_other_keys(db::Connection& db, const std::optional<Connector>& before, const ConnectorSpec& spec) {
+// The outbox names a table's rows by the key of its stream, and the rows that a stream brings by another key take the
+// place of none. One that comes back to an archive may have had any other key when it filled that table.
+void end_rows_of_other_keys(db::Connection& db, const std::optional<Connector>& before, const ConnectorSpec& spec) {
     const auto keeps_key = [&](const StreamSpec& stream) {
         return before && std::ranges::any_of(before->spec.streams, [&](const StreamSpec& earlier) {
                    return earlier.target_table == stream.target_table && earlier.key_columns == stream.key_columns;
                });
     };
-    for (const auto& stream : spec.streams)
-        if (!keeps_key(stream)) end_entries_of_table(db, stream.target_table);
+    for (const auto& stream : spec.streams) {
+        if (keeps_key(stream)) continue;
+        end_entries_of_table(db, stream.target_table);
+        note_other_source(db, stream);
+    }
 }
 
 // Saves the version, and ends whatever must not outlive the one before.
@@ -54,7 +57,7 @@ StoredVersion replace_version(db::Connection& db, const Sight& sight, Connector 
     const auto before = find_connector(db, name);
     auto released =
         before ? release_dropped_streams(db, sight, before->spec.streams, connector.spec.streams) : Json::array();
-    end_entries_of_other_keys(db, before, connector.spec);
+    end_rows_of_other_keys(db, before, connector.spec);
     const bool moved = before && sends_secrets_elsewhere(before->spec, connector.spec);
     if (moved) forget_connector_secrets(db, name);
     if (before && *before->spec.auth.json != *connector.spec.auth.json) sign_in_redefined(db, name);

@@ -107,6 +107,17 @@ TEST_F(Progress, AnotherSourceReplacesTheRowsOfTheLastOne) {
     }
 }
 
+TEST_F(Progress, AnotherKeyReplacesTheRowsOfTheLastOne) {
+    records() = some(0, 50, "a", "2024-01");
+    connect();
+    for (const char* stream : {R"({"mapping":{"at":"at"},"updated_at":"at"})",
+                               R"({"mapping":{"at":"at"},"updated_at":"at","key_columns":["at"]})"}) {
+        use(kWithState, stream);
+        EXPECT_EQ(read(), R"(["ok"])");
+        EXPECT_EQ(live(), "a,50") << stream;
+    }
+}
+
 // One address and one user, for the company that the sign-in names.
 TEST_F(Progress, AnotherCompanyInTheSignInIsAnotherSource) {
     provider.on("/login", [](const KeptRequest& request) {

@@ -502,8 +502,7 @@ class Run {
     }
 
     // The state may lie behind records that got no row: those that a cancel dropped, that have no key, that must be
-    // read again, or that the service did not give. While that prepares an export, the state may be the export's
-    // number.
+    // read again, or that the service did not give. While it prepares an export, the state may hold the number of that.
     bool save_state() {
         const auto& state = result_.script.state;
         const auto& tally = loader_.tally();

@@ -386,6 +386,7 @@ constexpr Column kColumns[] = {
     {"_tavro_tables", "no_value", "TEXT", 47},
     {"_tavro_stream_reads", "totals", "TEXT NOT NULL DEFAULT '{}'", 48},  // as KnownRecords has them
     {"_tavro_imports", "reads_all", "INTEGER", 49},  // whether every column of the file went into the table
+    {"_tavro_import_recipes", "read_columns", "TEXT", 49},
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {

@@ -133,6 +133,7 @@ struct Allowed {
     bool explain;
 };
 constexpr Allowed kUnderPolicy = {", and EXPLAIN is not available under an access policy", false};
+constexpr Allowed kWithHiddenEntries = {" (and PRAGMA table_info), and EXPLAIN is for those who see everything", false};
 
 // The connection's authorizer decides what the query may read.
 Json compile_and_run(db::Connection& db, const GuardedQuery& query, const Allowed& allowed) {
@@ -183,7 +184,7 @@ Json read_tables(const Caller& caller, db::Connection& db, const GuardedQuery& q
     Refusals reasons;
     const auto reader = with_hidden_views(db, caller.person);
     const auto allows = read_authorizer(reader, missing_source_objects(caller.store), reasons);
-    const Allowed allowed = {" (and PRAGMA table_info)", reader.hidden.empty()};
+    const auto allowed = reader.hidden.empty() ? Allowed{" (and PRAGMA table_info)", true} : kWithHiddenEntries;
     std::vector<std::string> stored;
     const auto judge = [&](const db::Connection::Action& action) {
         if (is_stored_table(action.first) && !contains(stored, action.first)) stored.emplace_back(action.first);

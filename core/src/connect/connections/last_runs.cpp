@@ -10,7 +10,8 @@ namespace tavro {
 namespace {
 
 const std::string kSelectRun =
-    "SELECT id, status, started, error, rejected, fetched, cause, table_name, connection FROM _tavro_connector_runs ";
+    "SELECT id, status, started, error, rejected, fetched, cause, table_name, connection, error_tables "
+    "FROM _tavro_connector_runs ";
 
 // The log of a stream has the runs of all its accounts, for years. Its index finds the newest or the oldest run of one
 // account and one status at once, so each status is asked for.
@@ -40,8 +41,8 @@ constexpr std::string_view kSignedInSince = "signed_in_since";
 // The run was read by kSelectRun.
 bool left_nothing_to_mend(const db::Statement& run) { return run.view(1) == "ok" || run.view(6) == kSignedInSince; }
 
-std::string reason_of(const db::Statement& run) {
-    if (!run.is_null(3)) return run.text(3);
+std::string reason_of(const db::Statement& run, const VisibleStreams& visible) {
+    if (!run.is_null(3)) return visible.error_of_run(run.integer(0), run.view(9), run.text(3));
     if (run.integer(4) > 0)
         return fmt::format("{} of {} records did not fit into the table", run.integer(4), run.integer(5));
     return "the run did not bring everything";
@@ -67,7 +68,7 @@ Json last_runs(db::Connection& db, const VisibleStreams& visible, std::string_vi
             entry["status"] = run.text(1);
             entry["at"] = run.text(2);
             if (left_nothing_to_mend(run)) break;
-            entry["why"] = reason_of(run);
+            entry["why"] = reason_of(run, visible);
             entry["cause"] = run.view(1) == "cancelled" ? Json(kInterrupted) : run.json(6);
             std::int64_t last_good = 0;
             for (auto& good : db.query(kLastGood, connector, stream, connection)) {

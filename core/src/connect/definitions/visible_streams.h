@@ -24,13 +24,17 @@ class VisibleStreams {
     bool shows(const std::string& connector, const std::string& stream) const {
         return !whole_ || whole_->contains({connector, stream});
     }
-    // A run quotes the table that it filled, which need not be the one that its stream has now, and its error may quote
-    // those that its code had read. `tables` is the run's `table_name`: all of these, or nothing where nobody knows
-    // them.
-    bool shows_run(std::int64_t id, std::string_view tables) const {
-        return !whole_ || std::ranges::all_of(split(tables, ','), [&](std::string_view table) {
-            return sight_.sees_whole(table) && id > earlier_.last_before(table).run;
-        });
+    // A run quotes the table that it filled, which need not be the one that its stream has now. `table` is the run's
+    // `table_name`, which is empty where nobody knows it any more.
+    bool shows_run(std::int64_t id, std::string_view table) const {
+        return !whole_ || (!table.empty() && sight_.sees_whole(table) && id > earlier_.last_before(table).run);
+    }
+    // Its error may also quote what its code had read. `tables` is the run's `error_tables`.
+    std::string error_of_run(std::int64_t id, std::string_view tables, const std::string& error) const {
+        const auto is_shown = [&](std::string_view table) { return shows_run(id, table); };
+        return std::ranges::all_of(split(tables, ','), is_shown)
+                   ? error
+                   : "its reason may tell what is kept from you: ask somebody who sees everything";
     }
 
   private:

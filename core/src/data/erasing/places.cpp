@@ -51,6 +51,7 @@ constexpr ErasedValue kErasedValues[] = {
     {"_tavro_audit", "summary", "summary='erased'"},
     {"_tavro_connector_runs", "error", "error='erased'"},
     {"_tavro_connector_runs", "unmapped", "unmapped=NULL"},
+    {"_tavro_imports", "file_id", "file_id='erased'"},
     {"_tavro_connector_schedule", "last_status", "last_status='erased'"},
     {"_tavro_connector_schedule", "paused_reason", "paused_reason='erased'"},
     {"_tavro_connector_versions", "spec", "spec='{}'", kOldVersion},

@@ -102,17 +102,17 @@ std::vector<ColumnMatch> match_by_name(const std::vector<std::string>& header,
     return matches;
 }
 
-// Where a later file of a recipe names a column otherwise, its values would be missing without a word.
+// Where somebody told the `columns` of the last file, or a later one names a column otherwise, its values would be
+// missing without a word.
 void refuse_lost_columns(const std::vector<std::string>& header, const std::vector<ColumnMatch>& matches,
                          const ImportSettings& settings, const std::vector<std::string>& columns) {
-    const auto& earlier = settings.earlier.lines.names;
     std::vector<std::string> lost;
-    for (const auto& [position, column] : match_by_name(earlier, columns))
-        if (std::ranges::find(matches, column, &ColumnMatch::column) == matches.end())
-            lost.push_back(fmt::format("'{}'", earlier[position]));
+    for (const auto& column : settings.earlier.columns)
+        if (contains(columns, column) && std::ranges::find(matches, column, &ColumnMatch::column) == matches.end())
+            lost.push_back(fmt::format("'{}'", column));
     if (lost.empty()) return;
     throw Error(fmt::format(
-        "the file has no column {}, which the earlier files of this recipe had: give the `columns` of this file, as "
+        "no column of the file feeds {}, which the last file of this recipe filled: give the `columns` of this file, as "
         "{{file column: table column}}, without those that it does not have. File columns: {}",
         join(lost, ", "), told_columns(header)));
 }
@@ -276,8 +276,12 @@ EarlierFiles LineReader::shown() const {
         for (const auto& [position, format] : target.sources)
             if (holds_dates(target.type) && format.dates.order == DateOrder::year_first)
                 date_order = DateOrder::year_first;
+    std::vector<std::string> columns;
+    for (std::size_t place = 0; place < columns_.size(); ++place)
+        if (!targets_[place].sources.empty()) columns.push_back(columns_[place]);
     return {.date_order = date_order,
             .encoding = settings_.encoding,
+            .columns = std::move(columns),
             .decimals = decimals_,
             .lines = {csv_.header, said_by(csv_.above), said_by(csv_.below)}};
 }

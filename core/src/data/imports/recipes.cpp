@@ -54,12 +54,13 @@ void refuse_under_policy(const Sight& sight, std::string_view action) {
 std::string recipe_owner(std::string_view recipe) { return fmt::format("import:{}", recipe); }
 
 ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::string_view name) {
-    for (auto& row : db.query(fmt::format("SELECT version, spec, coalesce({},''), coalesce(read_encoding,''), "
-                                          "coalesce(read_names,'[]'), coalesce(read_decimals,'{{}}'), "
-                                          "coalesce(read_above,''), coalesce(read_below,'[]') "
-                                          "FROM _tavro_import_recipes WHERE name=?",
-                                          kDateOrder),
-                              name)) {
+    for (auto& row :
+         db.query(fmt::format("SELECT version, spec, coalesce({},''), coalesce(read_encoding,''), "
+                              "coalesce(read_names,'[]'), coalesce(read_decimals,'{{}}'), "
+                              "coalesce(read_above,''), coalesce(read_below,'[]'), coalesce(read_columns,'[]') "
+                              "FROM _tavro_import_recipes WHERE name=?",
+                              kDateOrder),
+                  name)) {
         auto settings = parse_json(row.view(1)).value_or(nullptr);
         if (!settings.is_object()) throw Error("recipe unreadable");
         const auto seen = sight_of_recipe(db, sight, settings);
@@ -78,6 +79,7 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
                 .earlier = {.recipe = std::string(name),
                             .date_order = date_order_named(row.view(2)),
                             .encoding = row.text(3),
+                            .columns = texts(8).value(),
                             .decimals = parse_json(row.view(5)).value_or(Json::object()),
                             .lines = {texts(4).value(), texts(6), texts(7).value()}}};
     }
@@ -85,13 +87,16 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
 }
 
 void remember_earlier_files(db::Connection& db, std::string_view recipe, const EarlierFiles& shown) {
+    // Without names, the recipe's `columns` fit files of one width. Those told for another hold only once.
     db.run(fmt::format(
                "UPDATE _tavro_import_recipes SET read_date_order=coalesce(nullif(?,''),{}), read_years_first=NULL, "
-               "read_encoding=coalesce(nullif(?,''),read_encoding), read_names=?, read_decimals=?, read_above=?, "
-               "read_below=? WHERE name=?",
+               "read_encoding=coalesce(nullif(?,''),read_encoding), "
+               "read_names=iif(? AND read_names->>0='column_1', read_names, ?), read_decimals=?, read_above=?, "
+               "read_below=?, read_columns=? WHERE name=?",
                kDateOrder),
-           shown.date_order ? text_of(*shown.date_order) : "", shown.encoding, Json(shown.lines.names), shown.decimals,
-           Json(*shown.lines.above), Json(shown.lines.below), recipe);
+           shown.date_order ? text_of(*shown.date_order) : "", shown.encoding, shown.lines.names[0] == "column_1",
+           Json(shown.lines.names), shown.decimals, Json(*shown.lines.above), Json(shown.lines.below),
+           Json(shown.columns), recipe);
 }
 
 void seal_recipe_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table) {

@@ -16,8 +16,9 @@ namespace tavro {
 struct EarlierFiles {
     std::string recipe = {};  // empty for an import without one
     std::optional<DateOrder> date_order = {};
-    std::string encoding = {};       // of those that are not Unicode; empty while it was in doubt
-    Json decimals = Json::object();  // the decimal mark of each column, by its name in the file
+    std::string encoding = {};              // of those that are not Unicode; empty while it was in doubt
+    std::vector<std::string> columns = {};  // those of the table that the last file fed
+    Json decimals = Json::object();         // the decimal mark of each column, by its name in the file
     EarlierLines lines = {};
 };
 

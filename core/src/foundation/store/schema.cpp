@@ -386,6 +386,9 @@ constexpr Column kColumns[] = {
     {"_tavro_tables", "no_value", "TEXT", 47},
     {"_tavro_stream_reads", "totals", "TEXT NOT NULL DEFAULT '{}'", 48},  // as KnownRecords has them
     {"_tavro_imports", "reads_all", "INTEGER", 49},  // whether every column of the file went into the table
+    {"_tavro_import_recipes", "read_columns", "TEXT", 49},
+    // The tables that `error` may quote, with commas between them. Earlier releases did not note them.
+    {"_tavro_connector_runs", "error_tables", "TEXT", 49},
 };
 
 bool has_column(db::Connection& db, const char* table, const char* column) {
@@ -666,9 +669,7 @@ UPDATE _tavro_stream_reads AS s SET totals='{"":0}'
 WHERE (SELECT error FROM _tavro_connector_runs r WHERE dry_run=0 AND r.connector=s.connector AND r.stream=s.stream
     AND r.connection=s.connection ORDER BY id DESC LIMIT 1) LIKE '%the service counts % came, so none was marked%')sql",
      "a stream that reads a list in part may mark the rest as deleted"},
-    // Earlier releases did not note what the code of a run had read, and may quote in its error.
-    {49, "", "UPDATE _tavro_connector_runs SET table_name=NULL WHERE error IS NOT NULL",
-     "errors of earlier runs may quote what is hidden from their readers"},
+    {49},
 };
 static_assert(std::ranges::adjacent_find(kSteps, std::greater_equal(), &Step::number) == std::end(kSteps));
 

@@ -205,7 +205,9 @@ TEST(Erasing, TellsOfAFileAndDeletesItById) {
     // Nothing tells whether this is her file or, like "ana@example.com.br", has the address of somebody else.
     EXPECT_THAT(shop.erase({people}).left, Contains("the file " + hers + " (Export-Anaexample.com.txt) (name)"));
     const auto sales = put("Sales by Ana Silva.csv", "the orders of all customers");
+    shop.execute("INSERT INTO _tavro_imports(file_id) VALUES('Sales by Ana Silva.csv')");
     EXPECT_THAT(shop.erase({}, {"Ana Silva"}).left, Contains("the file " + sales + " (Sales by Ana Silva.csv) (name)"));
+    EXPECT_EQ(shop.rows("SELECT file_id FROM _tavro_imports"), "erased") << "nobody could end it";
     shop.erase({sales});
     EXPECT_THAT(shop.erase({hers}).left, Not(Contains(HasSubstr("file"))));
     EXPECT_EQ(shop.rows("SELECT name FROM _tavro_file_blobs JOIN _tavro_files USING(id)"), "dianaexample.com.txt");

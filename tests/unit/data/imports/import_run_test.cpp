@@ -670,10 +670,12 @@ TEST_F(Recipes, MissNoColumnOfTheEarlierFilesUnseen) {
     put("id,amount\n1,5\n");
     load(monthly);
     put("id,total\n1,6\n2,7\n");
-    EXPECT_EQ(refusal(true, monthly),
-              "the file has no column 'amount', which the earlier files of this recipe had: give the `columns` of this "
-              "file, as {file column: table column}, without those that it does not have. File columns: id, total");
+    EXPECT_EQ(
+        refusal(true, monthly),
+        "no column of the file feeds 'amount', which the last file of this recipe filled: give the `columns` of "
+        "this file, as {file column: table column}, without those that it does not have. File columns: id, total");
     load({{"recipe", "monthly"}, {"columns", {{"id", "id"}, {"total", "amount"}}}});
+    EXPECT_THAT(refusal(true, monthly), StartsWith("no column of the file feeds 'amount'")) << "nor in the next month";
     put("id,amount,day\n3,8,\n");
     load(monthly);
     EXPECT_EQ(space.rows("SELECT id, amount FROM sales"), "1,6.0 2,7.0 3,8.0");
@@ -827,7 +829,11 @@ TEST_F(Recipes, RefuseAColumnMoreWhereNoneHasAName) {
     EXPECT_THAT(refusal(true, {{"recipe", "monthly"}}),
                 StartsWith("the file has 3 columns, and the earlier files of this recipe had 2"));
     load({{"recipe", "monthly"}, {"header_line", 0}, {"columns", {{"column_1", "id"}, {"column_3", "amount"}}}});
-    EXPECT_EQ(stored(), "1 5.0|2 6.0|3 7.0|4 8.0");
+    EXPECT_THAT(refusal(true, {{"recipe", "monthly"}}), StartsWith("the file has 3 columns"))
+        << "nor in the next month";
+    put("5,9\n");
+    load({{"recipe", "monthly"}});
+    EXPECT_EQ(stored(), "1 5.0|2 6.0|3 7.0|4 8.0|5 9.0");
 }
 
 // An earlier release left out what seemed to be no row, and noted the names alone.

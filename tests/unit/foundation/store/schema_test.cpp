@@ -119,18 +119,6 @@ TEST(Schema, AListThatWasReadInPartStaysInDoubt) {
               R"(short,{"":0} healed,{})");
 }
 
-TEST(Schema, FailedRunsOfEarlierReleasesAreOfNoKnownTable) {
-    const TempFolder folder;
-    {
-        Store store(folder.path(), "a", kMasterKey);
-        Workspace(store).execute(R"sql(
-            DELETE FROM _tavro_form_steps WHERE number=49;
-            INSERT INTO _tavro_connector_runs(table_name,error) VALUES('leads','omicron'),('leads',NULL))sql");
-    }
-    Store store(folder.path(), "a", kMasterKey);
-    EXPECT_EQ(Workspace(store).rows("SELECT table_name FROM _tavro_connector_runs ORDER BY id"), "null leads");
-}
-
 TEST(Schema, RecordsOfEarlierBuildsCountAsThoseOfEarlierTables) {
     const TempFolder folder;
     {

@@ -258,7 +258,7 @@ TEST_F(BorrowedSight, AFileIsForItsSenderAndForWhoeverSeesTheTablesThatItWasMean
 }
 
 // Its author may see what it reads, and whoever sees the table that it fills need not.
-TEST_F(BorrowedSight, AFailedRunIsToldToWhoSeesAllThatItsCodeHadRead) {
+TEST_F(BorrowedSight, TheReasonOfAFailureIsForWhoSeesAllThatTheCodeHadRead) {
     boss("view_define", R"({"name":"copy","sql":"SELECT pay FROM people"})");
     boss("view_define", R"({"name":"kept","sql":"SELECT pay FROM people","materialize":true})");
     for (const std::string source : {"kept", "copy", "people"}) {
@@ -273,10 +273,12 @@ TEST_F(BorrowedSight, AFailedRunIsToldToWhoSeesAllThatItsCodeHadRead) {
         hide({"people.pay"});
         for (const auto* tool : {"connector_run_list", "connector_schedule_status", "workspace_health"})
             EXPECT_THAT(ana(tool, "{}"), Not(HasSubstr("omicron"))) << tool << source;
-        EXPECT_THAT(ana("connector_run_list", "{}"), HasSubstr(R"("status":"ok")")) << "a good run quotes nothing";
+        EXPECT_THAT(ana("workspace_health", "{}"), HasSubstr(R"("last_status":"failed")")) << source;
     }
     hide({"vault"});
     EXPECT_THAT(ana("connector_run_list", "{}"), HasSubstr("omicron"));
+    test::Workspace(store).execute("UPDATE _tavro_connector_runs SET error_tables=NULL");
+    EXPECT_THAT(ana("connector_run_list", "{}"), Not(HasSubstr("omicron"))) << "as an earlier release left them";
 }
 
 // The code of a connector can send what it reads to its author.

@@ -36,17 +36,16 @@ void save(db::Connection& db, const Person& author, const Connector& connector, 
 }
 
 // The outbox names a table's rows by the key of its stream, and the rows that a stream brings by another key take the
-// place of none. One that comes back to an archive may have had any other key when it filled that table.
+// place of none. One that comes back to an archive may have had any other key when it filled that table. That ends no
+// row, since most have the same.
 void end_rows_of_other_keys(db::Connection& db, const std::optional<Connector>& before, const ConnectorSpec& spec) {
-    const auto keeps_key = [&](const StreamSpec& stream) {
-        return before && std::ranges::any_of(before->spec.streams, [&](const StreamSpec& earlier) {
-                   return earlier.target_table == stream.target_table && earlier.key_columns == stream.key_columns;
-               });
-    };
+    const auto earlier = before.value_or(Connector()).spec.streams;
     for (const auto& stream : spec.streams) {
-        if (keeps_key(stream)) continue;
+        const auto same_table = std::ranges::find(earlier, stream.target_table, &StreamSpec::target_table);
+        const bool is_known = same_table != earlier.end();
+        if (is_known && same_table->key_columns == stream.key_columns) continue;
         end_entries_of_table(db, stream.target_table);
-        note_other_source(db, stream);
+        if (is_known) note_other_source(db, stream);
     }
 }
 

@@ -69,6 +69,8 @@ sandbox::HttpAnswer answer_to(ProviderCallContext& context, const sandbox::HttpR
 } catch (const SessionRefused& refusal) {
     throw sandbox::AnsweredFailure(refusal.what(), refusal.status);
 } catch (const McpRefusal& refusal) {
+    // The sign-in is good, but not for this tool.
+    if (reading && refusal.missing_scopes) reading->answered(request, "");
     throw sandbox::AnsweredFailure(refusal.what(), refusal.status);
 } catch (const McpErrorAnswer&) {
     if (reading) reading->answered(request, "");

@@ -97,15 +97,20 @@ TEST_F(McpCalls, ARunHasOneSessionAndClosesItAlsoAfterAFailure) {
 }
 
 TEST_F(McpCalls, AnErrorOfTheServerIsAnAnswerToTheCode) {
+    bool is_forbidden = false;
     remote.on("/mcp", [&](const KeptRequest& request) {
         const Json message = request.body.empty() ? Json() : request.json();
         if (json_text(message).find(R"("limit":500)") == std::string::npos) return remote.answer(request);
+        if (is_forbidden) return Reply::status(403);
         return Reply::json({{"jsonrpc", "2.0"}, {"id", message["id"]}, {"error", {{"code", -32602}, {"message", ""}}}});
     });
     define_remote(
         "let answer; try { answer = ctx.mcp.call('list_items', {limit: 500}); }"
         "catch { answer = ctx.mcp.call('list_items'); } ctx.emit(answer.structured);");
-    EXPECT_EQ(members(dry_run(), {"fetched", "unanswered"}), "[2,null]");
+    for (const bool forbidden : {false, true}) {
+        is_forbidden = forbidden;
+        EXPECT_EQ(members(dry_run(), {"fetched", "unanswered"}), "[2,null]") << forbidden;
+    }
 }
 
 TEST_F(McpCalls, NoReadingCodeReachesAToolThatWrites) {

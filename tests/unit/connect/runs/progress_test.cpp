@@ -118,6 +118,20 @@ TEST_F(Progress, AnotherKeyReplacesTheRowsOfTheLastOne) {
     }
 }
 
+// Its code may read only the records of the last weeks.
+TEST_F(Progress, AStreamThatComesBackToItsArchiveKeepsTheRows) {
+    constexpr const char* kStream = R"({"mapping":{"at":"at"},"updated_at":"at"})";
+    records() = some(0, 10, "a", "2024-01");
+    connect();
+    use(kWithState, kStream);
+    read();
+    define("", R"({"name":"others","target_table":"others"})");
+    records() = some(8, 4, "a", "2024-02");
+    use(kWithState, kStream);
+    EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(live(), "a,12");
+}
+
 // One address and one user, for the company that the sign-in names.
 TEST_F(Progress, AnotherCompanyInTheSignInIsAnotherSource) {
     provider.on("/login", [](const KeptRequest& request) {

@@ -352,24 +352,31 @@ TEST_F(StreamRuns, TakeNoFailedCallForTheEndOfAList) {
     EXPECT_EQ(rows("SELECT id FROM items_active ORDER BY id"), "1 2 3") << "the next run reads the same again";
 }
 
-TEST_F(StreamRuns, KeepNoStateThatLiesBehindARecordWithoutARow) {
+TEST_F(StreamRuns, ReadAFeedOnceMoreAfterACallWithoutAnswer) {
     prepare(R"(const read = ctx.state.get() || 0, {json} = ctx.http.get('/changes', {read});
                for (const id of json) {
                    const {status, json} = ctx.http.get('/items/' + id);
                    if (status === 200) ctx.emit(json);
                }
                ctx.state.set(read + json.length);)");
-    int changes = 0;
-    provider.on("/changes", [&](const KeptRequest& request) {
-        return Reply::json(request.parameter("read") == std::to_string(changes) ? Json::array() : Json{changes});
+    provider.on("/changes", [](const KeptRequest& request) {
+        return Reply::json(json(request.parameter("read") == "0" ? "[1,2]" : "[3]"));
     });
-    for (const auto& trouble : {Reply::status(503), Reply::json(json(R"({"name":"no id"})"))}) {
-        const auto path = "/items/" + std::to_string(++changes);
-        provider.on(path, trouble);
-        EXPECT_EQ(members(run(), {"status", "state_saved"}), R"(["partial",null])");
-        provider.on(path, Reply::json({{"id", changes}}));
-        EXPECT_EQ(members(run(), {"status", "rows_written", "state_saved"}), R"(["ok",1,true])");
-    }
+    for (const char* id : {"1", "3"}) provider.on(std::string("/items/") + id, Reply::json({{"id", id}}));
+    provider.on("/items/2", Reply::status(503));
+    EXPECT_EQ(members(run(), {"status", "state_saved"}), R"(["partial",null])");
+    EXPECT_EQ(members(run(), {"status", "state_saved"}), R"(["partial",true])") << "it may never have success";
+    EXPECT_EQ(run()["status"], "ok");
+    EXPECT_EQ(rows("SELECT id FROM items ORDER BY id"), "1 3");
+}
+
+TEST_F(StreamRuns, GoOnBehindARecordWithoutAKey) {
+    prepare(
+        R"(const page = ctx.state.get() || 1; ctx.emit(ctx.http.get('/items', {page}).json); ctx.state.set(page + 1))");
+    serve(R"([[{"id":1},{"name":"no id"}],[{"id":2}]])");
+    EXPECT_EQ(members(run(), {"status", "state_saved"}), R"(["partial",true])");
+    run();
+    EXPECT_EQ(rows("SELECT id FROM items ORDER BY id"), "1 2");
 }
 
 TEST_F(StreamRuns, KeepTheNumberOfAnExportThatIsNotReady) {

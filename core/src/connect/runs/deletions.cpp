@@ -48,7 +48,7 @@ Json deletion_time(const Json& mark, const std::string& now) {
 
 std::string missing_rows(const StreamRun& run) {
     return "_connection=? AND _deleted_at IS NULL AND _sync_state='synced' AND _import_id IS NOT ? AND " +
-           no_version_lately(run) + " AND " + is_of_earlier_source(run) + " IS NOT true";
+           no_version_noted(run) + " AND " + is_of_earlier_source(run) + " IS NOT true";
 }
 
 std::int64_t count_missing_rows(db::Connection& db, const StreamRun& run) {

@@ -17,8 +17,8 @@ namespace tavro {
 Json deletion_time(const Json& mark, const std::string& now);
 
 // The SQL condition for the rows of its source that a run did not bring, for a statement on the run's table. It takes
-// the run's connection and id. A row of which the provider gave another version meanwhile, or some minutes before, is
-// there, whether or not the run came across it.
+// the run's connection and id. A row of which the provider gave another version meanwhile is there, whether or not the
+// run came across it.
 std::string missing_rows(const StreamRun& run);
 std::int64_t count_missing_rows(db::Connection& db, const StreamRun& run);
 

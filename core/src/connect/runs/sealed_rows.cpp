@@ -226,7 +226,7 @@ std::int64_t mark_deleted(db::Connection& db, const StreamRun& run, const std::s
 // A row without the id of a run has come from the provider by another way. Where a later run must miss it too, it gets
 // the id by which that one knows that it was missed before.
 std::int64_t mark_missing(db::Connection& db, const StreamRun& run, std::int64_t since) {
-    const auto missing = missing_rows(run);
+    const auto missing = missing_rows(run) + " AND " + no_version_lately(run);
     if (since == kAllMissing) return mark_deleted(db, run, missing, run.connection, run.id);
     const auto marked =
         mark_deleted(db, run, fmt::format("{} AND _import_id<{}", missing, since), run.connection, run.id);

@@ -139,13 +139,6 @@ bool rows_were_held_back(db::Connection& db, const StreamKey& key) {
                key.connector, key.stream, key.connection) > 0;
 }
 
-bool last_run_was_partial(db::Connection& db, const StreamKey& key) {
-    return db.find<std::string>(
-               "SELECT status FROM _tavro_connector_runs WHERE connector=? AND stream=? AND dry_run=0 "
-               "AND connection=? AND status<>'running' ORDER BY id DESC LIMIT 1",
-               key.connector, key.stream, key.connection) == "partial";
-}
-
 std::vector<HeldBackRows> rows_held_back(db::Connection& db, const VisibleStreams& visible) {
     std::vector<HeldBackRows> found;
     for (auto& row : db.query("SELECT connector, stream, connection, held_back, id, table_name "

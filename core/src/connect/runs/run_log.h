@@ -42,9 +42,6 @@ void record_refused_run(Store& store, const std::string& actor, const StreamKey&
 // Whether an earlier full read missed nearly all rows of the stream's table too, and none has brought them since.
 bool rows_were_held_back(db::Connection& db, const StreamKey& key);
 
-// Whether the stream's last real run that has ended did not bring everything.
-bool last_run_was_partial(db::Connection& db, const StreamKey& key);
-
 struct HeldBackRows {
     StreamKey key;
     std::int64_t rows;

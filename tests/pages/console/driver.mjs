@@ -107,10 +107,12 @@ export class Console {
     }
 }
 
-// The texts of a table's cells, row by row.
-export function rowsOf(card) {
+// The texts of a table's cells, row by row, as soon as the page shows it.
+export async function rowsOf(card) {
     const cells = (rows) => rows.map((row) => [...row.cells].map((cell) => cell.textContent));
-    return card.locator("tbody tr").evaluateAll(cells);
+    const rows = card.locator("tbody tr");
+    await rows.first().waitFor();
+    return rows.evaluateAll(cells);
 }
 
 export async function expectText(locator, pattern) {

@@ -178,6 +178,15 @@ std::optional<std::string> last_backup(const Store& store) {
     return std::move(copies.back().name);
 }
 
+std::optional<std::string> keep_last_backup(const Store& store) {
+    const auto name = last_backup(store);
+    if (!name || !(is_daily(*name) || precedes_view_drop(*name))) return name;
+    const auto kept = "before-loss" + name->substr(name->rfind('-'));
+    std::error_code error;
+    fs::rename(backup_folder(store) / *name, backup_folder(store) / kept, error);
+    return error ? name : kept;
+}
+
 std::optional<std::string> copy_of_last_minute(const Store& store) {
     const auto now = platform::uptime();
     for (const auto& copy : list_backups(store) | std::views::reverse) {

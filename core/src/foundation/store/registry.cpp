@@ -24,7 +24,7 @@ bool valid_name(std::string_view name, std::size_t longest, std::string_view mar
 
 // Its data may have been lost, or lie in another folder.
 void warn_of_older_copies(const Store& store) {
-    if (const auto backup = last_backup(store))
+    if (const auto backup = keep_last_backup(store))
         spdlog::warn("workspace '{}' was missing and begins empty, but there are copies of it in {}. The newest is {}",
                      store.workspace(), backup_folder(store).string(), *backup);
 }

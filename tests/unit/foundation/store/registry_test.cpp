@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/files.h"
+#include "store/backups.h"
 #include "support/space.h"
 
 namespace tavro {
@@ -41,6 +42,16 @@ TEST_F(Registry, FindsWorkspacesThatTheDefaultOneDoesNotList) {
     EXPECT_EQ(registry.unserved(), std::vector<std::string>{"shop"});
     registry.provision("shop", "");
     EXPECT_TRUE(registry.unserved().empty());
+}
+
+// What begins empty in its place gets a copy each day, too.
+TEST_F(Registry, KeepsTheNewestCopyOfALostWorkspace) {
+    const auto lost = make_backup(registry.default_store(), "daily").filename().string();
+    std::filesystem::remove_all(folder.path() / "ws");
+    WorkspaceRegistry empty{folder.path(), test::kMasterKey, "default"};
+    make_backup(empty.default_store(), "daily");
+    prune_daily_backups(empty.default_store(), 1);
+    EXPECT_EQ(list_backups(empty.default_store())[0].name, "before-loss" + lost.substr(lost.rfind('-')));
 }
 
 TEST_F(Registry, ASlugLeadsToItsOwnWorkspaceOrToNone) {

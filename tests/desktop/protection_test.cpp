@@ -32,7 +32,8 @@ class Protection : public testing::Test {
         app.emplace(session.environment({{"TAVRO_GATEWAY_AUTH", vendor.url()}}), command);
     }
 
-    // The protection and the server in a few words. A server that is too busy to answer the status at once is asked again.
+    // The protection and the server in a few words. A server that is too busy to answer the status at once is asked
+    // again.
     std::string condition() {
         auto state = app->wait_for_state(
             [](Json& state) { return state["engine"]["running"] == true || state["engine"]["port"] == nullptr; });

@@ -266,9 +266,9 @@ void serve(const Settings& settings) {
     const McpEndpoint mcp(state);
     Router router(state, all_routes(mcp));
     // A quarter of the descriptors stays free for databases, files and outbound requests, however many callers come.
-    // Each caller takes two when the body of their request waits on the disk.
+    // A caller takes up to four: their connection, a request's body on the disk, and a database with its journal.
     const net::Server::Options listening{
-        .address = settings.address, .port = settings.port, .most_connections = (descriptors - descriptors / 4) / 2};
+        .address = settings.address, .port = settings.port, .most_connections = (descriptors - descriptors / 4) / 4};
     net::Server server(listening, state.pool, [&](const net::Request& head) { return router.plan(head); });
     spdlog::info("tavro-core listening on {}", settings.port);
     report.listening();

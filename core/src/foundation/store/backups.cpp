@@ -180,8 +180,8 @@ std::optional<std::string> last_backup(const Store& store) {
 
 std::optional<std::string> keep_last_backup(const Store& store) {
     const auto name = last_backup(store);
-    if (!name || !(is_daily(*name) || precedes_view_drop(*name))) return name;
-    const auto kept = "before-loss" + name->substr(name->rfind('-'));
+    if (!name) return name;
+    const auto kept = "lost-" + name->substr(name->rfind('-') + 1);
     std::error_code error;
     fs::rename(backup_folder(store) / *name, backup_folder(store) / kept, error);
     return error ? name : kept;

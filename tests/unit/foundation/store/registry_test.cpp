@@ -44,14 +44,19 @@ TEST_F(Registry, FindsWorkspacesThatTheDefaultOneDoesNotList) {
     EXPECT_TRUE(registry.unserved().empty());
 }
 
-// What begins empty in its place gets a copy each day, too.
+// What begins empty in its place gets a copy each day, too. On a full disk, people are told to delete the copies whose
+// names begin with "before-", "manual-" or "daily-".
 TEST_F(Registry, KeepsTheNewestCopyOfALostWorkspace) {
-    const auto lost = make_backup(registry.default_store(), "daily").filename().string();
-    std::filesystem::remove_all(folder.path() / "ws");
-    WorkspaceRegistry empty{folder.path(), test::kMasterKey, "default"};
-    make_backup(empty.default_store(), "daily");
-    prune_daily_backups(empty.default_store(), 1);
-    EXPECT_EQ(list_backups(empty.default_store())[0].name, "before-loss" + lost.substr(lost.rfind('-')));
+    for (const auto* kind : {"daily", "manual", "before-drop-orders"}) {
+        const test::TempFolder data;
+        const auto open = [&] { return std::make_unique<WorkspaceRegistry>(data.path(), test::kMasterKey, "default"); };
+        const auto lost = make_backup(open()->default_store(), kind).filename().string();
+        std::filesystem::remove_all(data.path() / "ws");
+        const auto empty = open();
+        make_backup(empty->default_store(), "daily");
+        prune_daily_backups(empty->default_store(), 1);
+        EXPECT_EQ(list_backups(empty->default_store())[0].name, "lost" + lost.substr(lost.rfind('-')));
+    }
 }
 
 TEST_F(Registry, ASlugLeadsToItsOwnWorkspaceOrToNone) {

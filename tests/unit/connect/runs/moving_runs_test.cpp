@@ -366,6 +366,14 @@ TEST_F(MovingRuns, LookForAnOlderRecordWhereTheLastOneDoesNotComeAgain) {
     EXPECT_EQ(live(), "0 1 2 3 4 5 6 7 8 9");
 }
 
+TEST_F(MovingRuns, ComeFurtherWhereTheCodeReadsOnePageOfAnImport) {
+    for (int id = 0; id < 9; ++id) items.push_back({id, fmt::format("2024-01-01T10:00:{:02}Z", 5 * id)});
+    page_size = 3;
+    prepare("ctx.emit(ctx.http.get('/items', {page: 1, limit: 3, since: ctx.cursor}).json)", kIncremental);
+    for (int i = 0; i < 4; ++i) run({{"advance", true}});
+    EXPECT_EQ(live(), "0 1 2 3 4 5 6 7 8");
+}
+
 TEST_F(MovingRuns, ReadEverythingWhereTheServiceRefusesTheCursor) {
     int last = 1;
     provider.on("/items", [&](const KeptRequest& request) {

@@ -551,7 +551,7 @@ class Run {
         if (result_.is_read_again) {
             next.begin = last && !result_.held_back ? cursor_to_ask_from(last->value, last->overlap) : "";
         } else if (!result_.script.more_records && !reading_->open_end({})) {
-            next.overlap = overlap();  // what changes now comes behind a backlog, which a full last page may have too
+            next.overlap = overlap();  // what changes now comes behind a backlog, and a full last page may leave one
         }
         return next;
     }

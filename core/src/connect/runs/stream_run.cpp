@@ -227,8 +227,8 @@ class Run {
             reading_->came_again() == 0) {
             const auto state = script.state;
             read_again();
-            // The later one may pass over what changed while the list was read, and the service's limit may end it.
-            result_.script.state = state;
+            // The later one may pass over what changed during the second reading.
+            if (result_.status == RunStatus::ok && result_.unanswered == 0) result_.script.state = state;
         }
         if (result_.status != RunStatus::ok) return;
         result_.is_read_again = !moves_on && reading_->may_have_skipped();

@@ -190,7 +190,9 @@ void forget_versions(db::Connection& db) {
                     sql::is_recent("at", kUsualLag)));
 }
 
-std::string no_version_lately(const StreamRun& run) { return fmt::format("NOT EXISTS ({})", noted(run)); }
+std::string no_version_lately(const StreamRun& run) {
+    return fmt::format("NOT EXISTS ({} AND {})", noted(run), sql::is_recent("v.at", kUsualLag));
+}
 
 std::string no_version_noted(const StreamRun& run) {
     return fmt::format("NOT EXISTS ({} AND v.last_run>={})", noted(run), run.id);

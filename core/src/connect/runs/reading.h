@@ -67,7 +67,7 @@ class Reading {
 
     // What the records have told so far.
     struct Found {
-        std::optional<Json> greatest_cursor = {};
+        std::optional<Json> least_cursor = {}, greatest_cursor = {};
         bool is_ascending = true;  // the cursors were
         std::size_t same_key = 0;  // the records that had the key of an earlier, different one
         // The rows of two such records, as JSON texts. Absent when so much was read that the earlier one is not known.

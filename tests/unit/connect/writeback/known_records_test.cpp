@@ -123,8 +123,10 @@ TEST_F(KnownRecords, StayWhileAListMayLackThem) {
             return rows("SELECT id FROM items_active ORDER BY id");
         };
         EXPECT_EQ(active_after_run(), "a b n");
-        execute("UPDATE _tavro_versions SET at=datetime(at,'-6 minutes')");
-        EXPECT_EQ(active_after_run(), "a b") << "by now a list would show it, also to a run with a cursor";
+        execute(
+            "UPDATE _tavro_versions SET at=datetime(at,'-6 minutes');"
+            "INSERT INTO _tavro_connector_runs(connector,stream,status) VALUES('erp','orders','running')");
+        EXPECT_EQ(active_after_run(), "a b") << "by now a list would show it, whatever else runs";
     }
 }
 

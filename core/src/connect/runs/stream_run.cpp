@@ -362,12 +362,13 @@ class Run {
         return !result_.script.statuses.empty() && !has_answer([](int status) { return status / 100 == 2; });
     }
 
-    // Code may take a refusal for the end of its list. Some services answer 404 where a list is empty, so that fails no
-    // run, but it marks no row as deleted either. What the service refuses may also be the cursor alone.
+    // Code may take a refusal for the end of its list. Some services answer 404 where a list is empty, or 304 where
+    // nothing has changed, so that fails no run, but it marks no row as deleted either. What the service refuses may
+    // also be the cursor alone.
     void judge_refusals() {
         auto& script = result_.script;
         if (!script.complete || asks_before_its_last_record()) return;
-        const auto tells_of_list = [](int status) { return status / 100 == 2 || status == 404; };
+        const auto tells_of_list = [](int status) { return status / 100 == 2 || status == 304 || status == 404; };
         script.error = failure_of_all_calls(script.statuses, tells_of_list);
         script.complete = !script.error;
     }

@@ -417,8 +417,10 @@ TEST_F(StreamRuns, TakeOnlyAListForAnEmptyOne) {
     EXPECT_EQ(members(run(), {"status", "sealed_table"}),
               R"(["partial",{"seen":0,"marked_deleted":0,"full_read":false}])")
         << "an export that is not ready";
-    provider.on("/items", Reply::status(404));
-    for (int i = 0; i < 3; ++i) EXPECT_THAT(run()["held_back"].dump(), HasSubstr("no longer lists 2 record(s)"));
+    for (const int status : {404, 404, 304}) {
+        provider.on("/items", Reply::status(status));
+        EXPECT_THAT(run()["held_back"].dump(), HasSubstr("no longer lists 2 record(s)")) << status;
+    }
     provider.on("/items", Reply::status(401));
     EXPECT_EQ(members(run(), {"status", "error"}), R"(["failed","no call had success: HTTP 401"])");
     EXPECT_EQ(deleted(), "");

@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "net/unused_port.h"
+#include "support/eventually.h"
 #include "support/programs.h"
 
 namespace tavro::test {
@@ -30,7 +31,7 @@ ServerProcess::ServerProcess(Environment environment)
       child_(start_server(std::move(environment), folder_.path(), port_)) {}
 
 bool ServerProcess::healthy() {
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    const auto deadline = std::chrono::steady_clock::now() + kPatience;
     while (std::chrono::steady_clock::now() < deadline) {
         try {
             return client_.send({.url = url("/health")}).status == 200;

@@ -285,15 +285,18 @@ TEST_F(ImpatientServer, DropsPeersThatSendTooSlowly) {
         std::this_thread::sleep_for(50ms);
         head_open = head_open && head.send("x");
         body_open = body_open && body.send("x");
-        ASSERT_LT(Clock::now() - begin, 15s);
+        ASSERT_LT(Clock::now() - begin, test::kPatience);
     }
     for (auto* peer : {&silent, &head, &body}) EXPECT_EQ(peer->receive_all(), "");
 }
 
+// The file of a request goes when its answer has been sent or given up.
 TEST_F(ImpatientServer, DropsPeersThatDoNotRead) {
+    kept_.assign(kLarge, 'x');
     RawSocket peer(server_.port());
-    peer.send("GET /large HTTP/1.1\r\n\r\n");
-    std::this_thread::sleep_for(2 * kIdleTime);
+    peer.send("GET /kept HTTP/1.1\r\n\r\n");
+    EXPECT_EQ(peer.receive(1), "H");
+    ASSERT_TRUE(test::eventually([&] { return files() == 0; }));
     EXPECT_LT(peer.receive_all().size(), kLarge);
 }
 
@@ -314,18 +317,24 @@ TEST_F(UnhurriedServer, GoesOnWithALongAnswerWhileItsPeerReads) {
     }
 }
 
-TEST_F(ImpatientServer, StopEndsIdleConnectionsAndAnswersRequestsUnderWay) {
-    RawSocket waiting(server_.port());
+TEST_F(ServerTest, StopEndsIdleConnectionsBeforeTheirTime) {
+    RawSocket waiting(server_.port()), idle(server_.port());
     waiting.send("GET /waits HTTP/1.1\r\n\r\n");
     started_.get_future().wait();
-    RawSocket idle(server_.port());
     idle.send("GET /a HTTP/1.1\r\n\r\n");
     expect(idle, "HTTP/1.1 200 OK\r\ncontent-length: 8\r\n\r\nGET /a  ");
     const auto idle_since = Clock::now();
-
     auto stopped = std::async(std::launch::async, [&] { server_.stop(); });
     EXPECT_EQ(idle.receive_all(), "");
-    EXPECT_LT(Clock::now() - idle_since, kIdleTime);
+    EXPECT_LT(Clock::now() - idle_since, idle_time_);
+    release_.set_value();
+}
+
+TEST_F(ImpatientServer, StopAnswersRequestsUnderWay) {
+    RawSocket waiting(server_.port());
+    waiting.send("GET /waits HTTP/1.1\r\n\r\n");
+    started_.get_future().wait();
+    auto stopped = std::async(std::launch::async, [&] { server_.stop(); });
     // Longer than the idle time: a handler may take as long as it needs.
     EXPECT_EQ(stopped.wait_for(1.5 * kIdleTime), std::future_status::timeout);
     EXPECT_FALSE(RawSocket(server_.port()).connected());

@@ -356,7 +356,7 @@ TEST_F(ServerTest, StopWaitsForARequestStillBeingSentButNotForEver) {
     finishing.send("xy");
     EXPECT_TRUE(finishing.receive_all().ends_with("connection: close\r\n\r\nPUT /a  xy"));
     EXPECT_EQ(stuck.receive_all(), "");
-    EXPECT_EQ(stopped.wait_for(15s), std::future_status::ready);
+    EXPECT_EQ(stopped.wait_for(test::kPatience), std::future_status::ready);
 }
 
 TEST_F(ServerTest, StopEndsAnAnswerThatNobodyReads) {

@@ -33,7 +33,8 @@ void expect(RawSocket& socket, const std::string& answer) { EXPECT_EQ(socket.rec
 class ServerTest : public testing::Test {
   protected:
     // On a busy machine the test itself may stand still for seconds, and must not be dropped for that.
-    explicit ServerTest(std::chrono::milliseconds idle_time = 60s) : idle_time_(idle_time) {}
+    explicit ServerTest(std::chrono::milliseconds idle_time = 60s, std::chrono::milliseconds stop_grace = kIdleTime)
+        : idle_time_(idle_time), stop_grace_(stop_grace) {}
 
     Plan plan(const Request& head) {
         if (head.path == "/unplanned") throw Error("no plan");
@@ -110,9 +111,9 @@ class ServerTest : public testing::Test {
     std::promise<void> release_;
     std::promise<bool> abandoned_;
     BlockingPool pool_;
-    const std::chrono::milliseconds idle_time_;
+    const std::chrono::milliseconds idle_time_, stop_grace_;
     Server server_{
-        {.address = "127.0.0.1", .port = "0", .threads = 2, .idle_timeout = idle_time_, .stop_grace = kIdleTime},
+        {.address = "127.0.0.1", .port = "0", .threads = 2, .idle_timeout = idle_time_, .stop_grace = stop_grace_},
         pool_,
         [this](const Request& head) { return plan(head); }};
 };
@@ -317,7 +318,11 @@ TEST_F(UnhurriedServer, GoesOnWithALongAnswerWhileItsPeerReads) {
     }
 }
 
-TEST_F(ServerTest, StopEndsIdleConnectionsBeforeTheirTime) {
+struct PatientServer : ServerTest {
+    PatientServer() : ServerTest(60s, 60s) {}
+};
+
+TEST_F(PatientServer, StopEndsIdleConnectionsAtOnce) {
     RawSocket waiting(server_.port()), idle(server_.port());
     waiting.send("GET /waits HTTP/1.1\r\n\r\n");
     started_.get_future().wait();
@@ -326,7 +331,7 @@ TEST_F(ServerTest, StopEndsIdleConnectionsBeforeTheirTime) {
     const auto idle_since = Clock::now();
     auto stopped = std::async(std::launch::async, [&] { server_.stop(); });
     EXPECT_EQ(idle.receive_all(), "");
-    EXPECT_LT(Clock::now() - idle_since, idle_time_);
+    EXPECT_LT(Clock::now() - idle_since, 50s);
     release_.set_value();
 }
 

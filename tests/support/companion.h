@@ -28,7 +28,7 @@ class Companion {
     // Returns when the server has handled the message. A shared session is stored a moment later.
     void tell(const Json& message);
     void share(const std::string& site, const Json& cookies, const Json& headers = Json::object());
-    // The next message of the server that no script has answered. Fails after 30 seconds.
+    // The next message of the server that no script has answered. Fails after kPatience.
     Json receive();
 
     void on_call(Script script);

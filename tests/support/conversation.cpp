@@ -1,6 +1,7 @@
 #include "support/conversation.h"
 
 #include "base/error.h"
+#include "support/eventually.h"
 
 namespace tavro::test {
 
@@ -38,8 +39,7 @@ net::WebSocket::End Conversation::wait_for_end() {
 
 std::unique_lock<std::mutex> Conversation::wait_until(std::string_view what, const std::function<bool()>& happened) {
     std::unique_lock lock(mutex_);
-    if (!changed_.wait_for(lock, std::chrono::seconds(30), happened))
-        throw Error("the test waited in vain for " + std::string(what));
+    if (!changed_.wait_for(lock, kPatience, happened)) throw Error("the test waited in vain for " + std::string(what));
     return lock;
 }
 

@@ -8,8 +8,8 @@
 
 namespace tavro::test {
 
-// A test's end of a WebSocket, on either side: it keeps what arrives until the test asks for it. Every wait fails after
-// 30 seconds.
+// A test's end of a WebSocket, on either side: it keeps what arrives until the test asks for it. Every wait fails
+// after kPatience.
 class Conversation : public std::enable_shared_from_this<Conversation> {
   public:
     // Sees each text first, and may answer it. True when it has dealt with the text, which is then not kept.

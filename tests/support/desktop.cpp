@@ -89,7 +89,7 @@ std::string Driver::url() const {
 }
 
 net::Response Driver::send(const std::string& method, const std::string& path, const std::string& body) {
-    return client_.send({.method = method, .url = url() + path, .body = body});
+    return client_.send({.method = method, .url = url() + path, .body = body, .timeout = kPatience});
 }
 
 Json Driver::invoke(const std::string& name, const Json& arguments) {

@@ -64,7 +64,7 @@ class Driver {
     // The text that the command is refused with; empty when it succeeds.
     std::string refusal(const std::string& name, const Json& arguments = Json::object());
     Json state() { return invoke("get_state"); }
-    // Asks for the state until the condition holds and gives that state. Fails after 30 seconds.
+    // Asks for the state until the condition holds and gives that state. Fails after kPatience.
     Json wait_for_state(const std::function<bool(Json& state)>& condition);
     Json wait_until_running();
     // Signs in at the account service and waits until the relay is connected.

@@ -14,13 +14,13 @@
 #include "net/answers.h"
 #include "net/internal/upgrade.h"
 #include "net/server.h"
+#include "support/eventually.h"
 #include "support/raw_socket.h"
 
 namespace tavro::test {
 
 namespace {
 
-constexpr auto kPatience = std::chrono::seconds(30);
 // A caller that does not read, or does not answer a close, should not slow the end of a test.
 constexpr auto kStopGrace = std::chrono::milliseconds(100);
 constexpr std::size_t kBodyLimit = 256 * 1024 * 1024;

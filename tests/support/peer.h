@@ -120,18 +120,18 @@ class Peer {
 
     // In the order of their arrival; all of them for an empty path. A request is kept before it is answered.
     std::vector<KeptRequest> requests(std::string_view path = "") const;
-    // Waits until so many have arrived and gives all that have. Fails after 30 seconds.
+    // Waits until so many have arrived and gives all that have. Fails after kPatience.
     std::vector<KeptRequest> wait_for_requests(std::size_t count, std::string_view path = "") const;
     void forget_requests();
 
-    // The peer's end of its first, second, ... WebSocket, once that is open. Fails after 30 seconds.
+    // The peer's end of its first, second, ... WebSocket, once that is open. Fails after kPatience.
     std::shared_ptr<Conversation> wait_for_socket(std::size_t number = 1) const;
 
     // How many connections were opened to the peer, with or without a request.
     std::size_t connections() const;
     // The largest number of replies that were delayed, held or streaming at the same time.
     std::size_t most_at_once() const;
-    // Waits until no reply is under way: an endless one ends when its caller has left. Fails after 30 seconds.
+    // Waits until no reply is under way: an endless one ends when its caller has left. Fails after kPatience.
     void wait_until_idle() const;
 
     // From here on nothing listens on the port.

@@ -11,7 +11,7 @@
 // For tests that must say every byte that goes over a connection.
 namespace tavro::test {
 
-// A caller on loopback that sends exactly the bytes it is told to. A read gives up after 20 seconds.
+// A caller on loopback that sends exactly the bytes it is told to. A read gives up after kPatience.
 class RawSocket {
   public:
     explicit RawSocket(int port);

@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "net/unused_port.h"
+#include "support/eventually.h"
 #include "support/programs.h"
 
 namespace tavro::test {
@@ -30,7 +31,7 @@ ServerProcess::ServerProcess(Environment environment)
       child_(start_server(std::move(environment), folder_.path(), port_)) {}
 
 bool ServerProcess::healthy() {
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    const auto deadline = std::chrono::steady_clock::now() + kPatience;
     while (std::chrono::steady_clock::now() < deadline) {
         try {
             return client_.send({.url = url("/health")}).status == 200;
@@ -47,7 +48,8 @@ net::Response ServerProcess::send(const std::string& method, const std::string& 
                                   const std::string& body, net::Headers headers) {
     if (!token.empty()) headers.add("authorization", "Bearer " + token);
     if (!body.empty()) headers.add("content-type", "application/json");
-    return client_.send({.method = method, .url = url(path), .headers = std::move(headers), .body = body});
+    return client_.send(
+        {.method = method, .url = url(path), .headers = std::move(headers), .body = body, .timeout = kPatience});
 }
 
 }  // namespace tavro::test

@@ -28,13 +28,14 @@ Environment StandInProcess::server_environment(Environment more) const {
 
 net::Response StandInProcess::send(const std::string& method, const std::string& path, const std::string& token,
                                    const Json& body) {
-    net::ClientRequest request{.method = method, .url = url(path), .body = body.is_null() ? "" : json_text(body)};
+    net::ClientRequest request{
+        .method = method, .url = url(path), .body = body.is_null() ? "" : json_text(body), .timeout = kPatience};
     if (!token.empty()) request.headers.add("authorization", "Bearer " + token);
     return client_.send(request);
 }
 
 net::Response StandInProcess::post_form(const std::string& path, const net::FormFields& fields) {
-    return client_.send({.method = "POST", .url = url(path), .body = net::form_encode(fields)});
+    return client_.send({.method = "POST", .url = url(path), .body = net::form_encode(fields), .timeout = kPatience});
 }
 
 Json StandInProcess::tokens() {

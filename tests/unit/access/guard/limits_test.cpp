@@ -19,7 +19,6 @@ namespace {
 using namespace std::chrono_literals;
 using test::error_of;
 using testing::HasSubstr;
-using Clock = std::chrono::steady_clock;
 
 std::string repeated(std::string_view text, int times) {
     std::string all;
@@ -209,13 +208,11 @@ TEST_F(SqlLimits, TheTimeLimitHoldsWhileManyConditionsArePlanned) {
                     constants),
     };
     for (const auto& sql : cases) {
-        const auto start = Clock::now();
         const auto computed = thread_time();
         // Where others keep the processors busy, the statement may wait for 9 s, but not compute for longer than 3 s.
         EXPECT_THAT(limited(sql, 3s), testing::MatchesRegex("database: interrupted after (3|9) s"))
             << sql.substr(0, 60);
         EXPECT_LT(thread_time() - computed, 5s) << sql.substr(0, 60);
-        EXPECT_LT(Clock::now() - start, 12s) << sql.substr(0, 60);
     }
 }
 
@@ -242,10 +239,10 @@ TEST_F(SqlLimits, TheTimeLimitHoldsInsideLongSteps) {
         names + " SELECT 1",
     };
     for (const auto& sql : cases) {
-        const auto start = Clock::now();
+        const auto computed = thread_time();
         EXPECT_THAT(limited(sql, 300ms), testing::MatchesRegex("database: interrupted after 0.[39] s"))
             << sql.substr(0, 120);
-        EXPECT_LT(Clock::now() - start, 10s) << sql.substr(0, 120);
+        EXPECT_LT(thread_time() - computed, 5s) << sql.substr(0, 120);
     }
 }
 

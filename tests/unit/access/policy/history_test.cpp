@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "catalog/history.h"
+#include "support/eventually.h"
 #include "support/policy_space.h"
 
 namespace tavro {
@@ -32,7 +33,8 @@ struct MaskedHistory : testing::Test {
     // "row_key op column old new" of every change.
     std::string history(const std::string& table, std::int64_t limit = 50) {
         std::string lines;
-        for (const auto& change : history_as_seen({space, ana}, {.table = table, .limit = limit}).at("changes"))
+        const HistoryRequest request = {.table = table, .limit = limit, .patience = test::kPatience};
+        for (const auto& change : history_as_seen({space, ana}, request).at("changes"))
             lines += change["row_key"].get<std::string>() + " " + change["op"].get<std::string>() + " " +
                      json_text(change["column"]) + " " + json_text(change["old"]) + " " + json_text(change["new"]) +
                      "\n";
@@ -84,7 +86,7 @@ TEST_F(MaskedHistory, ReadsOnWhileOthersChangedRowsThatAreHidden) {
     HistoryRequest request = {.table = "people", .patience = {}};
     const auto first = history_as_seen({space, ana}, request);
     EXPECT_EQ(first["changes"], Json::array());
-    request = {.table = "people", .before = first["before"]};
+    request = {.table = "people", .before = first["before"], .patience = test::kPatience};
     EXPECT_EQ(history_as_seen({space, ana}, request)["changes"].size(), 1U);
 }
 

@@ -40,7 +40,7 @@ class RelayTest : public testing::Test {
     }
     std::optional<AccountAccess> access(std::string_view refused) {
         if (!signed_in) return std::nullopt;
-        return AccountAccess{!has_token ? "" : refused == "access" ? "renewed" : "access", sign_in->token()};
+        return AccountAccess{!has_token ? "" : refused == "access" ? "renewed" : "access", sign_in.load()->token()};
     }
     void connect() { relay->connect({local.port(), "service"}); }
     void start_connected() {
@@ -58,7 +58,8 @@ class RelayTest : public testing::Test {
     Peer vendor, local;
     net::HttpClient http;
     std::atomic<bool> signed_in = true, has_token = true;
-    std::optional<CancelFlag> sign_in{std::in_place};
+    CancelFlag first_sign_in, second_sign_in;
+    std::atomic<const CancelFlag*> sign_in = &first_sign_in;
     std::optional<Relay> relay;
     std::shared_ptr<Conversation> socket;
 };
@@ -228,12 +229,13 @@ TEST_F(RelayTest, GoesOnOnceThereIsATokenAgainAndEndsWithItsSignIn) {
     EXPECT_TRUE(reaches("connecting"));
     has_token = true;
     socket = vendor.wait_for_socket();
-    sign_in->raise();
+    // The relay asks for the next sign-in as soon as this one has ended.
+    sign_in = &second_sign_in;
+    first_sign_in.raise();
     socket->wait_for_end();
-    sign_in.emplace();
     EXPECT_TRUE(vendor.wait_for_socket(2));
     signed_in = false;
-    sign_in->raise();
+    second_sign_in.raise();
     EXPECT_TRUE(reaches("stopped"));
 }
 

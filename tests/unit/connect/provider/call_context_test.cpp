@@ -207,6 +207,7 @@ TEST_F(CallContext, ARefreshOutlivesItsCancelledCaller) {
     cancel.raise();
     caller.join();
     answer.release();
+    provider.wait_until_idle();
     providers.reset();
     EXPECT_EQ(read_connection(space.store, "crm", "default").secrets.at(kRefreshToken), "new");
 }

@@ -67,47 +67,39 @@ TEST(Pacing, GivesParallelCallsOneSlotEach) {
     EXPECT_GE(std::chrono::steady_clock::now() - start, 150ms);
 }
 
-TEST(Pacing, PeopleTakeTurns) {
+// Ana has many calls at once. Nobody goes before all have come, and then one each 200 ms, in which also a thread of a
+// busy machine gets to its next call.
+struct Turns : testing::Test {
+    static constexpr int kRate = 300;
     Pacing pacing;
-    // Nobody goes before all have come.
-    pacing.net_record_answer(kKey, 200, {.remaining = 0, .reset_in_s = 1});
-    std::mutex mutex;
-    std::vector<std::string> served;
-    const auto call = [&](const std::string& person) {
-        EXPECT_TRUE(pacing.net_pace(kKey, person, 1200, {}));
-        const std::lock_guard lock(mutex);
-        served.push_back(person);
-    };
-    {
-        std::vector<std::jthread> callers;
-        for (int i = 0; i < 20; ++i) callers.emplace_back(call, "ana");
-        for (int i = 0; i < 3; ++i) callers.emplace_back(call, "bo");
+    std::atomic<int> served = 0;
+    CancelFlag over;
+    std::vector<std::jthread> calls_of_ana;
+
+    Turns() {
+        pacing.net_record_answer(kKey, 200, {.remaining = 0, .reset_in_s = 1});
+        for (int i = 0; i < 30; ++i)
+            calls_of_ana.emplace_back([&] { served += pacing.net_pace(kKey, "ana", kRate, over.token()); });
     }
-    EXPECT_EQ(std::count(served.begin(), served.begin() + 12, "bo"), 3) << testing::PrintToString(served);
+    ~Turns() override { over.raise(); }
+    void call(const std::string& person, const std::string& sender = {}) {
+        served += pacing.net_pace(kKey, person, kRate, {}, sender);
+    }
+};
+
+TEST_F(Turns, AreTakenByPeople) {
+    {
+        std::vector<std::jthread> calls_of_bo;
+        for (int i = 0; i < 3; ++i) calls_of_bo.emplace_back([&] { call("bo"); });
+    }
+    EXPECT_LE(served, 12);
 }
 
 // The sender has one call at a time, so whatever holds up Ana's changes holds up Bo's too.
-TEST(Pacing, WhatIsSentForAPersonTakesTheFirstTurnOfThePersonOrTheSender) {
-    Pacing pacing;
-    pacing.net_record_answer(kKey, 200, {.remaining = 0, .reset_in_s = 1});
-    std::mutex mutex;
-    std::string served;
-    const auto call = [&](const std::string& person, char sign, const std::string& sender) {
-        EXPECT_TRUE(pacing.net_pace(kKey, person, 1200, {}, sender));
-        const std::lock_guard lock(mutex);
-        served += sign;
-    };
-    {
-        std::vector<std::jthread> callers;
-        for (int i = 0; i < 30; ++i) callers.emplace_back(call, "ana", 'a', "");
-        callers.emplace_back([&] {
-            for (int i = 0; i < 4; ++i) {
-                call("ana", 'A', "outbox");
-                call("bo", 'B', "outbox");
-            }
-        });
-    }
-    EXPECT_LE(served.rfind('B'), 14U) << served;
+TEST_F(Turns, OfAPersonOrTheSenderServeWhatIsSentForThePerson) {
+    for (int i = 0; i < 4; ++i)
+        for (const auto* person : {"ana", "bo"}) call(person, "outbox");
+    EXPECT_LE(served, 15);
 }
 
 TEST(Pacing, ANewRateHoldsForThoseWhoWait) {

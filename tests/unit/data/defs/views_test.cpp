@@ -49,7 +49,7 @@ TEST_F(Views, APersistedViewIsComputedWhileOthersWrite) {
     std::future<void> write;
     const auto write_meanwhile = [&](db::Call& call) {
         write = std::async(std::launch::async, [&] { shop.execute("DELETE FROM orders"); });
-        call.result(std::int64_t{write.wait_for(std::chrono::seconds(10)) == std::future_status::ready});
+        call.result(std::int64_t{write.wait_for(test::kPatience) == std::future_status::ready});
     };
     {
         auto pooled = store_reader(shop);

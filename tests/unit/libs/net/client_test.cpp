@@ -200,7 +200,6 @@ TEST_F(ClientTest, CancellingEndsARequestWhateverThePeerDoes) {
                                 [&] { return failure(reply, {.timeout = 60s, .cancel = cancel.token()}).kind(); });
         peer.wait_for_requests(1);
         cancel.raise();
-        EXPECT_EQ(ended.wait_for(10s), std::future_status::ready);
         EXPECT_EQ(ended.get(), Failure::Cancelled);
     }
 

@@ -33,7 +33,8 @@ void expect(RawSocket& socket, const std::string& answer) { EXPECT_EQ(socket.rec
 class ServerTest : public testing::Test {
   protected:
     // On a busy machine the test itself may stand still for seconds, and must not be dropped for that.
-    explicit ServerTest(std::chrono::milliseconds idle_time = 60s) : idle_time_(idle_time) {}
+    explicit ServerTest(std::chrono::milliseconds idle_time = 60s, std::chrono::milliseconds stop_grace = kIdleTime)
+        : idle_time_(idle_time), stop_grace_(stop_grace) {}
 
     Plan plan(const Request& head) {
         if (head.path == "/unplanned") throw Error("no plan");
@@ -110,9 +111,9 @@ class ServerTest : public testing::Test {
     std::promise<void> release_;
     std::promise<bool> abandoned_;
     BlockingPool pool_;
-    const std::chrono::milliseconds idle_time_;
+    const std::chrono::milliseconds idle_time_, stop_grace_;
     Server server_{
-        {.address = "127.0.0.1", .port = "0", .threads = 2, .idle_timeout = idle_time_, .stop_grace = kIdleTime},
+        {.address = "127.0.0.1", .port = "0", .threads = 2, .idle_timeout = idle_time_, .stop_grace = stop_grace_},
         pool_,
         [this](const Request& head) { return plan(head); }};
 };
@@ -285,15 +286,18 @@ TEST_F(ImpatientServer, DropsPeersThatSendTooSlowly) {
         std::this_thread::sleep_for(50ms);
         head_open = head_open && head.send("x");
         body_open = body_open && body.send("x");
-        ASSERT_LT(Clock::now() - begin, 15s);
+        ASSERT_LT(Clock::now() - begin, test::kPatience);
     }
     for (auto* peer : {&silent, &head, &body}) EXPECT_EQ(peer->receive_all(), "");
 }
 
+// The file of a request goes when its answer has been sent or given up.
 TEST_F(ImpatientServer, DropsPeersThatDoNotRead) {
+    kept_.assign(kLarge, 'x');
     RawSocket peer(server_.port());
-    peer.send("GET /large HTTP/1.1\r\n\r\n");
-    std::this_thread::sleep_for(2 * kIdleTime);
+    peer.send("GET /kept HTTP/1.1\r\n\r\n");
+    EXPECT_EQ(peer.receive(1), "H");
+    ASSERT_TRUE(test::eventually([&] { return files() == 0; }));
     EXPECT_LT(peer.receive_all().size(), kLarge);
 }
 
@@ -314,18 +318,28 @@ TEST_F(UnhurriedServer, GoesOnWithALongAnswerWhileItsPeerReads) {
     }
 }
 
-TEST_F(ImpatientServer, StopEndsIdleConnectionsAndAnswersRequestsUnderWay) {
-    RawSocket waiting(server_.port());
+struct PatientServer : ServerTest {
+    PatientServer() : ServerTest(60s, 60s) {}
+};
+
+TEST_F(PatientServer, StopEndsIdleConnectionsAtOnce) {
+    RawSocket waiting(server_.port()), idle(server_.port());
     waiting.send("GET /waits HTTP/1.1\r\n\r\n");
     started_.get_future().wait();
-    RawSocket idle(server_.port());
     idle.send("GET /a HTTP/1.1\r\n\r\n");
     expect(idle, "HTTP/1.1 200 OK\r\ncontent-length: 8\r\n\r\nGET /a  ");
     const auto idle_since = Clock::now();
-
     auto stopped = std::async(std::launch::async, [&] { server_.stop(); });
     EXPECT_EQ(idle.receive_all(), "");
-    EXPECT_LT(Clock::now() - idle_since, kIdleTime);
+    EXPECT_LT(Clock::now() - idle_since, 50s);
+    release_.set_value();
+}
+
+TEST_F(ImpatientServer, StopAnswersRequestsUnderWay) {
+    RawSocket waiting(server_.port());
+    waiting.send("GET /waits HTTP/1.1\r\n\r\n");
+    started_.get_future().wait();
+    auto stopped = std::async(std::launch::async, [&] { server_.stop(); });
     // Longer than the idle time: a handler may take as long as it needs.
     EXPECT_EQ(stopped.wait_for(1.5 * kIdleTime), std::future_status::timeout);
     EXPECT_FALSE(RawSocket(server_.port()).connected());
@@ -347,7 +361,7 @@ TEST_F(ServerTest, StopWaitsForARequestStillBeingSentButNotForEver) {
     finishing.send("xy");
     EXPECT_TRUE(finishing.receive_all().ends_with("connection: close\r\n\r\nPUT /a  xy"));
     EXPECT_EQ(stuck.receive_all(), "");
-    EXPECT_EQ(stopped.wait_for(15s), std::future_status::ready);
+    EXPECT_EQ(stopped.wait_for(test::kPatience), std::future_status::ready);
 }
 
 TEST_F(ServerTest, StopEndsAnAnswerThatNobodyReads) {

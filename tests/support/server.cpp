@@ -47,7 +47,8 @@ net::Response ServerProcess::send(const std::string& method, const std::string& 
                                   const std::string& body, net::Headers headers) {
     if (!token.empty()) headers.add("authorization", "Bearer " + token);
     if (!body.empty()) headers.add("content-type", "application/json");
-    return client_.send({.method = method, .url = url(path), .headers = std::move(headers), .body = body});
+    return client_.send(
+        {.method = method, .url = url(path), .headers = std::move(headers), .body = body, .timeout = net::kNoTimeout});
 }
 
 }  // namespace tavro::test

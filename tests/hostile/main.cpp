@@ -75,12 +75,15 @@ class Attack {
         while (!target_.over.raised()) {
             const bool is_good = answers_.below(3) == 0;
             const auto begin = Clock::now();
-            const auto answer = ask(is_good);
+            auto answer = ask(is_good);
+            // The connection of a bad answer may close just when the next request goes out on it, and the server sends
+            // nothing but a GET twice. That connection is gone now.
+            if (is_good && !has_arrived(answer) && !was_asked()) answer = ask(is_good);
             if (target_.over.raised()) return;
             const auto shown = json_text(answer).substr(0, 500);
             if (Clock::now() - begin > kLongestCall) target_.report(connector_ + " took too long: " + shown);
             if (answer == "internal server error") target_.report(connector_ + " found an unforeseen case");
-            if (is_good) judge(answer);
+            if (is_good && !has_arrived(answer)) target_.report(connector_ + " lost a good answer: " + shown);
             ++(is_good ? target_.good : target_.bad);
             peer_.forget_requests();
         }
@@ -109,17 +112,7 @@ class Attack {
     RemotePeer peer_;
 
   private:
-    // The connection of a bad answer may close just when the next request goes out on it, and the server sends nothing
-    // but a GET twice. That cannot happen two times in a row.
-    void judge(const Json& answer) {
-        const bool is_lost = !has_arrived(answer);
-        if (is_lost && (was_asked() || last_unasked_))
-            target_.report(connector_ + " lost a good answer: " + json_text(answer).substr(0, 500));
-        last_unasked_ = is_lost;
-    }
-
     Agent agent_{target_.server, connector_ + "@example.com"};
-    bool last_unasked_ = false;
 };
 
 class Service : public Attack {

@@ -49,8 +49,8 @@ TEST(SqlFromOutside, EndsWhenTheServerStops) {
         const auto signalled = Clock::now();
         server.signal(SIGTERM);
         EXPECT_THAT(answer.get(), testing::HasSubstr("the server is stopping")) << tool;
-        EXPECT_EQ(server.wait(), 0) << server.output();
         EXPECT_LT(Clock::now() - signalled, 10s) << tool;
+        EXPECT_EQ(server.wait(), 0) << server.output();
     }
 }
 

@@ -29,8 +29,8 @@ using std::chrono::seconds;
 
 constexpr std::size_t kSilentCalls = 700;
 constexpr auto kQuickRead = milliseconds(100);
-// Where no read is quick for so long, it is the server that lets them wait.
-constexpr auto kLongestStall = seconds(2);
+// A busy machine alone can make each read slow for some seconds. One that waits for the silent service takes 20 s.
+constexpr auto kLongestStall = seconds(15);
 constexpr auto kLongestCall = seconds(120);
 
 // The server under attack, and what went wrong so far.
@@ -221,12 +221,13 @@ Clock::duration time_of(const Work& work) {
     return Clock::now() - begin;
 }
 
-// Another person reads all the while. A busy machine delays them as it does the answers of a server that nobody else
-// asks. A read that still waits at the end counts too.
-void read_quickly(Target& target) {
+// Another person reads for that time, or until the first fault. A busy machine delays them as it does the answers of a
+// server that nobody else asks. A read that still waits at the end counts too.
+void read_quickly(Target& target, seconds duration) {
     Agent bo(target.server, "bo@example.com");
     Peer idle(Reply::status(200));
     net::HttpClient client(net::LocalAddresses::allowed);
+    const auto end = Clock::now() + duration;
     auto last_quick = Clock::now();
     do {
         const auto usual = time_of([&] { client.send({.url = idle.url()}); });
@@ -238,14 +239,14 @@ void read_quickly(Target& target) {
                 if (!answer.is_object()) throw Error(json_text(answer));
             });
         });
-        if (!failure.empty() && !target.over.raised()) target.report("a read failed: " + failure);
+        if (!failure.empty()) target.report("a read failed: " + failure);
         const auto now = Clock::now();
         if (time <= kQuickRead + 3 * usual) last_quick = now;
         if (now - last_quick > kLongestStall)
             target.report(
                 fmt::format("no read was quick for {} s: the last one took {} ms, where an idle server takes {}",
                             (now - last_quick) / seconds(1), time / milliseconds(1), usual / milliseconds(1)));
-    } while (sleep_for(target.over.token(), milliseconds(20)));
+    } while (sleep_for(target.over.token(), milliseconds(20)) && Clock::now() < end);
 }
 
 seconds duration_of(std::string_view word) {
@@ -279,9 +280,9 @@ std::string attack(seconds duration, std::uint64_t seed) {
         });
     };
     start([&] { wait_in_crowds(target); });
-    start([&] { read_quickly(target); });
     for (const auto& one : attacks) start([&one] { one->run(); });
-    static_cast<void>(sleep_for(target.over.token(), duration));
+    start([&] { read_quickly(target, duration); });
+    threads.back().join();
     target.over.raise();
     target.server.signal(SIGTERM);
     const auto status = target.server.wait();

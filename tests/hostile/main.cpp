@@ -2,7 +2,9 @@
 // all, while 700 calls of one person wait for a service that never answers. The good answers between the bad ones must
 // arrive exactly, and another person's reads stay quick.
 //
-//   tavro-hostile-peers [DURATION [SEED]]      for 5 seconds, or as long as "15m" or "3h" says
+//   tavro-hostile-peers [DURATION [SEED]]      for as long as "15m" or "3h" says
+//
+// Without arguments it is a test: it takes 5 seconds, and draws the same answers each time.
 
 #include <fmt/format.h>
 #include <signal.h>
@@ -296,7 +298,8 @@ std::string attack(seconds duration, std::uint64_t seed) {
 
 int run(std::span<char*> arguments) try {
     const auto duration = duration_of(arguments.size() > 1 ? arguments[1] : "5s");
-    const auto seed = arguments.size() > 2 ? std::strtoull(arguments[2], nullptr, 10) : std::random_device()();
+    std::uint64_t seed = arguments.size() > 1 ? std::random_device()() : 1;
+    if (arguments.size() > 2) seed = std::strtoull(arguments[2], nullptr, 10);
     const auto fault = attack(duration, seed);
     if (!fault.empty()) fmt::print("seed {}: {}\n", seed, fault);
     return fault.empty() ? 0 : 1;

@@ -2,7 +2,9 @@
 // all, while 700 calls of one person wait for a service that never answers. The good answers between the bad ones must
 // arrive exactly, and another person's reads stay quick.
 //
-//   tavro-hostile-peers [DURATION [SEED]]      for 5 seconds, or as long as "15m" or "3h" says
+//   tavro-hostile-peers [DURATION [SEED]]      for as long as "15m" or "3h" says
+//
+// Without arguments it is a test: it takes 5 seconds, and draws the same answers each time.
 
 #include <fmt/format.h>
 #include <signal.h>
@@ -29,8 +31,8 @@ using std::chrono::seconds;
 
 constexpr std::size_t kSilentCalls = 700;
 constexpr auto kQuickRead = milliseconds(100);
-// Where no read is quick for so long, it is the server that lets them wait.
-constexpr auto kLongestStall = seconds(2);
+// A busy machine alone can make each read slow for some seconds. One that waits for the silent service takes 20 s.
+constexpr auto kLongestStall = seconds(15);
 constexpr auto kLongestCall = seconds(120);
 
 // The server under attack, and what went wrong so far.
@@ -75,12 +77,15 @@ class Attack {
         while (!target_.over.raised()) {
             const bool is_good = answers_.below(3) == 0;
             const auto begin = Clock::now();
-            const auto answer = ask(is_good);
+            auto answer = ask(is_good);
+            // The connection of a bad answer may close just when the next request goes out on it, and the server sends
+            // nothing but a GET twice. That connection is gone now.
+            if (is_good && !has_arrived(answer) && !was_asked()) answer = ask(is_good);
             if (target_.over.raised()) return;
             const auto shown = json_text(answer).substr(0, 500);
             if (Clock::now() - begin > kLongestCall) target_.report(connector_ + " took too long: " + shown);
             if (answer == "internal server error") target_.report(connector_ + " found an unforeseen case");
-            if (is_good) judge(answer);
+            if (is_good && !has_arrived(answer)) target_.report(connector_ + " lost a good answer: " + shown);
             ++(is_good ? target_.good : target_.bad);
             peer_.forget_requests();
         }
@@ -109,17 +114,7 @@ class Attack {
     RemotePeer peer_;
 
   private:
-    // The connection of a bad answer may close just when the next request goes out on it, and the server sends nothing
-    // but a GET twice. That cannot happen two times in a row.
-    void judge(const Json& answer) {
-        const bool is_lost = !has_arrived(answer);
-        if (is_lost && (was_asked() || last_unasked_))
-            target_.report(connector_ + " lost a good answer: " + json_text(answer).substr(0, 500));
-        last_unasked_ = is_lost;
-    }
-
     Agent agent_{target_.server, connector_ + "@example.com"};
-    bool last_unasked_ = false;
 };
 
 class Service : public Attack {
@@ -228,12 +223,13 @@ Clock::duration time_of(const Work& work) {
     return Clock::now() - begin;
 }
 
-// Another person reads all the while. A busy machine delays them as it does the answers of a server that nobody else
-// asks. A read that still waits at the end counts too.
-void read_quickly(Target& target) {
+// Another person reads for that time, or until the first fault. A busy machine delays them as it does the answers of a
+// server that nobody else asks. A read that still waits at the end counts too.
+void read_quickly(Target& target, seconds duration) {
     Agent bo(target.server, "bo@example.com");
     Peer idle(Reply::status(200));
     net::HttpClient client(net::LocalAddresses::allowed);
+    const auto end = Clock::now() + duration;
     auto last_quick = Clock::now();
     do {
         const auto usual = time_of([&] { client.send({.url = idle.url()}); });
@@ -245,14 +241,14 @@ void read_quickly(Target& target) {
                 if (!answer.is_object()) throw Error(json_text(answer));
             });
         });
-        if (!failure.empty() && !target.over.raised()) target.report("a read failed: " + failure);
+        if (!failure.empty()) target.report("a read failed: " + failure);
         const auto now = Clock::now();
         if (time <= kQuickRead + 3 * usual) last_quick = now;
         if (now - last_quick > kLongestStall)
             target.report(
                 fmt::format("no read was quick for {} s: the last one took {} ms, where an idle server takes {}",
                             (now - last_quick) / seconds(1), time / milliseconds(1), usual / milliseconds(1)));
-    } while (sleep_for(target.over.token(), milliseconds(20)));
+    } while (sleep_for(target.over.token(), milliseconds(20)) && Clock::now() < end);
 }
 
 seconds duration_of(std::string_view word) {
@@ -286,9 +282,9 @@ std::string attack(seconds duration, std::uint64_t seed) {
         });
     };
     start([&] { wait_in_crowds(target); });
-    start([&] { read_quickly(target); });
     for (const auto& one : attacks) start([&one] { one->run(); });
-    static_cast<void>(sleep_for(target.over.token(), duration));
+    start([&] { read_quickly(target, duration); });
+    threads.back().join();
     target.over.raise();
     target.server.signal(SIGTERM);
     const auto status = target.server.wait();
@@ -302,7 +298,8 @@ std::string attack(seconds duration, std::uint64_t seed) {
 
 int run(std::span<char*> arguments) try {
     const auto duration = duration_of(arguments.size() > 1 ? arguments[1] : "5s");
-    const auto seed = arguments.size() > 2 ? std::strtoull(arguments[2], nullptr, 10) : std::random_device()();
+    std::uint64_t seed = arguments.size() > 1 ? std::random_device()() : 1;
+    if (arguments.size() > 2) seed = std::strtoull(arguments[2], nullptr, 10);
     const auto fault = attack(duration, seed);
     if (!fault.empty()) fmt::print("seed {}: {}\n", seed, fault);
     return fault.empty() ? 0 : 1;

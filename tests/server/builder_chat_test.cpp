@@ -5,6 +5,7 @@
 #include "base/json_view.h"
 #include "support/agent.h"
 #include "support/connector_spec.h"
+#include "support/eventually.h"
 #include "support/peer.h"
 
 namespace tavro::test {
@@ -80,9 +81,10 @@ TEST_F(ChatBuilder, ReachesACheckedConnectorByOneToolAndTheConsole) {
     const auto refused = report("verify", {{"status", "failed"}, {"note", "401 invalid key"}});
     EXPECT_THAT(message(refused), HasSubstr("Crm refuses the access that was typed"));
     EXPECT_EQ(kind(refused), "secrets");
-    auto waiting = std::async(std::launch::async, [&] { return step(); });
+    // While the person types, the agent may be told to call again.
+    auto waiting = std::async(std::launch::async, [&] { return eventually([&] { return kind(step()) == "verify"; }); });
     type_in_console("right-4711");
-    EXPECT_EQ(kind(waiting.get()), "verify");
+    EXPECT_TRUE(waiting.get());
 
     EXPECT_EQ(act({{"op", "run"}, {"stream", "deals"}})["result"]["result"]["fetched"], 1);
     EXPECT_EQ(report("verify", {{"status", "ok"}})["status"], "done");

@@ -60,7 +60,10 @@ TEST_F(SiteBuilder, GetsThePersonsBrowserReady) {
     EXPECT_TRUE(was_opened("-R," + folder + ","));
 
     write_file(home.path() / "open", "#!/bin/sh\nexit 4\n", 0700);
-    EXPECT_EQ(app(R"({"op":"install_extension"})"), Json({{"folder", folder}, {"revealed", false}}));
+    // An opener that has not failed after two seconds counts as at work.
+    EXPECT_TRUE(eventually([&] {
+        return app(R"({"op":"install_extension"})") == Json({{"folder", folder}, {"revealed", false}});
+    }));
     std::filesystem::remove(home.path() / "open");
     EXPECT_EQ(app(R"({"op":"install_extension"})"), Json({{"folder", folder}, {"revealed", false}}));
 }

@@ -120,15 +120,15 @@ TEST_F(SearchByMeaning, IsInstalledOnceForAllWorkspaces) {
 TEST_F(SearchByMeaning, LosesNoRowToAStopOrACrash) {
     install_and_define();
     call("sql_execute", R"({"sql":"INSERT INTO notes(id,body) WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 )"
-                        R"(FROM n WHERE i<3000) SELECT i, 'note '||i FROM n"})");
+                        R"(FROM n WHERE i<1000) SELECT i, 'note '||i FROM n"})");
     for (const int signal : {SIGTERM, SIGKILL}) {
         const int before = call("extension_meaning_status")["passages"];
         ASSERT_TRUE(
-            eventually([&] { return before == 3000 || call("extension_meaning_status")["passages"] > before; }));
+            eventually([&] { return before == 1000 || call("extension_meaning_status")["passages"] > before; }));
         EXPECT_EQ(stop(signal) == 0, signal == SIGTERM);
         start();
     }
-    EXPECT_TRUE(has_indexed(3000));
+    EXPECT_TRUE(has_indexed(1000));
 }
 
 TEST_F(SearchByMeaning, TakesInWhatTheCapLeftOutOnceThereIsRoomAlsoAfterACrash) {

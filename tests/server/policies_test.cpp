@@ -4,6 +4,7 @@
 #include "catalog/history.h"
 #include "support/agent.h"
 #include "support/curious_queries.h"
+#include "support/eventually.h"
 #include "support/policy_space.h"
 
 namespace tavro::test {
@@ -120,16 +121,18 @@ TEST_F(PolicyRoad, FromTheProposalToTheQueriesOfACuriousMember) {
             EXPECT_THAT(read(sql), HasSubstr(error)) << sql;
         }
     }
+    {
+        Store store(server.folder(), "default", kMasterKey);
+        // An answer does not wait until a busy writer has recorded it.
+        EXPECT_TRUE(eventually([&] {
+            return store_reader(store)->count(
+                       "SELECT count(*) FROM _tavro_audit WHERE actor='ana@example.com' "
+                       "AND tool='sql_query' AND summary='policy sales reads@1'") == std::ssize(kCuriousQueries);
+        }));
+    }
     const std::string search = "/admin/activity?search=sql_query";
     EXPECT_NE(as_boss("GET", search)["audit"], Json::array());
     EXPECT_EQ(as_boss("GET", search + "&only=changes")["audit"], Json::array());
-    const auto audited = [&](const char* sql) {
-        Store store(server.folder(), "default", kMasterKey);
-        return store_reader(store)->count(sql);
-    };
-    EXPECT_EQ(audited("SELECT count(*) FROM _tavro_audit WHERE actor='ana@example.com' AND tool='sql_query' "
-                      "AND summary='policy sales reads@1'"),
-              std::ssize(kCuriousQueries));
 
     // A column that comes later stays hidden, and a person is told.
     admin("PUT", "/admin/people/ana@example.com", {{"rights", {"read", "schema"}}});

@@ -152,11 +152,12 @@ TEST_F(RemoteServers, AnUnansweredDeleteHoldsUpNeitherTheAnswerNorAStop) {
         return request.method == "DELETE" ? Reply::silence() : remote.answer(request);
     });
     EXPECT_EQ(post("tools")["count"], 1);
-    const auto asked = remote.wait_for_requests(4).back().arrived;
+    const auto asked = remote.wait_for_requests(4).back();
     server.signal(SIGTERM);
-    EXPECT_EQ(server.wait(), 0) << server.output();
+    EXPECT_TRUE(eventually([&] { return asked.abandoned.stop_requested(); }));
     // The request's own time-out is 5 seconds.
-    EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::milliseconds(4500));
+    EXPECT_LT(std::chrono::steady_clock::now() - asked.arrived, std::chrono::milliseconds(4500));
+    EXPECT_EQ(server.wait(), 0) << server.output();
 }
 
 }  // namespace

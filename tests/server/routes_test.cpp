@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "support/eventually.h"
 #include "support/server.h"
 
 namespace tavro::test {
@@ -100,15 +101,18 @@ TEST_F(Routes, APersonPassesByTheirRightsAndARefusalIsAudited) {
               R"({"error":"unknown workspace"})");
 
     Store store(server.folder(), "default", kMasterKey);
+    // An answer does not wait until a busy writer has recorded it.
     const auto audited = [&](const char* actor, const char* action, const char* outcome) {
-        return store_reader(store)->count(
-            "SELECT count(*) FROM _tavro_audit WHERE actor=? AND tool=? AND trim(outcome||' '||summary)=?", actor,
-            action, outcome);
+        return eventually([&] {
+            return store_reader(store)->count(
+                       "SELECT count(*) FROM _tavro_audit WHERE actor=? AND tool=? AND trim(outcome||' '||summary)=?",
+                       actor, action, outcome) == 1;
+        });
     };
-    EXPECT_EQ(audited("reader@x", "console_people", "refused"), 1);
-    EXPECT_EQ(audited("manager@x", "console_backup", "refused"), 1);
-    EXPECT_EQ(audited("administrator", "console_people_set", "ok reader@x"), 1);
-    EXPECT_EQ(audited("administrator", "console_people_set", "refused reader@x"), 1);
+    EXPECT_TRUE(audited("reader@x", "console_people", "refused"));
+    EXPECT_TRUE(audited("manager@x", "console_backup", "refused"));
+    EXPECT_TRUE(audited("administrator", "console_people_set", "ok reader@x"));
+    EXPECT_TRUE(audited("administrator", "console_people_set", "refused reader@x"));
 }
 
 TEST(Guards, OnlyWrongTokensShutTheProvisioningDoor) {

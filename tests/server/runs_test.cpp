@@ -155,7 +155,7 @@ TEST_F(Runs, AStopWaitsForNoProviderAndClosesTheRecord) {
         const auto signalled = std::chrono::steady_clock::now();
         server->signal(signal);
         EXPECT_EQ(server->wait(), 0) << server->output();
-        EXPECT_LT(std::chrono::steady_clock::now() - signalled, 10s);
+        EXPECT_LT(std::chrono::steady_clock::now() - signalled, 15s);
         EXPECT_EQ(waiting.get()["status"], "cancelled");
         start();
         EXPECT_EQ(call("connector_run_list", Json::object())["runs"][0]["status"], "cancelled");

@@ -1,13 +1,13 @@
-#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <signal.h>
 
-#include <atomic>
 #include <fstream>
 #include <future>
+#include <thread>
 
+#include "db/memory.h"
 #include "support/agent.h"
-#include "support/eventually.h"
+#include "support/server_state.h"
 
 namespace tavro::test {
 namespace {
@@ -49,45 +49,32 @@ TEST(SqlFromOutside, EndsWhenTheServerStops) {
         const auto signalled = Clock::now();
         server.signal(SIGTERM);
         EXPECT_THAT(answer.get(), testing::HasSubstr("the server is stopping")) << tool;
-        EXPECT_EQ(server.wait(), 0) << server.output();
         EXPECT_LT(Clock::now() - signalled, 10s) << tool;
+        EXPECT_EQ(server.wait(), 0) << server.output();
     }
 }
 
 TEST(SqlFromOutside, LeavesOthersTheirMemoryHoweverMuchOnePersonTakes) {
-    ServerProcess server(Environment{{"CORE_DEFAULT_RIGHTS", "read"}});
-    ASSERT_TRUE(server.healthy()) << server.output();
-    const auto values = [](int count, int size) {
-        return fmt::format(
-            "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT {}), v AS MATERIALIZED (SELECT i, "
-            "zeroblob({}+i)||'' AS value FROM n) ",
-            count, size);
+    Server server;
+    server.settings.default_rights = {"read"};
+    std::promise<void> taken, released;
+    // Counts as a statement that holds all that its person may have. To fill so much memory could take a busy machine
+    // longer than a statement may run.
+    const std::jthread greedy([&] {
+        const db::WorkFor person("greedy@example.com");
+        db::MemoryAccount statement;
+        while (statement.take(8 << 20)) {
+        }
+        taken.set_value();
+        released.get_future().wait();
+    });
+    taken.get_future().wait();
+    const auto told = [&](const std::string& person) {
+        return server.told_to(person, "sql_query", R"j({"sql":"SELECT octet_length(zeroblob(30000000)||'')"})j");
     };
-    // Each holds 190 MB for as long as it may run.
-    const std::string endless =
-        values(950, 200'000) + "SELECT count(*) FROM v a, v b, v c, v d WHERE a.i+b.i+c.i+d.i<0";
-    std::atomic<bool> done = false;
-    std::vector<std::future<void>> greedy;
-    std::atomic<int> refused = 0;
-    for (int i = 0; i < 5; ++i) {
-        greedy.push_back(std::async(std::launch::async, [&] {
-            Agent agent(server, "greedy@example.com");
-            while (!done)
-                refused += json_text(agent.call("sql_query", {{"sql", endless}})).find("all that you run") !=
-                           std::string::npos;
-        }));
-    }
-    EXPECT_TRUE(eventually([&] { return refused > 0; }));
-    ASSERT_TRUE(server.healthy()) << server.output();
-    Agent other(server, "other@example.com");
-    for (int i = 0; i < 5; ++i) {
-        const auto answer =
-            other.call("sql_query", {{"sql", values(100, 500'000) + "SELECT count(DISTINCT value) FROM v"}});
-        EXPECT_THAT(json_text(answer), testing::HasSubstr("[[100]]"));
-    }
-    done = true;
-    // The statements that still run end with it.
-    server.signal(SIGTERM);
+    EXPECT_THAT(told("greedy@example.com"), testing::HasSubstr("all that you run"));
+    EXPECT_THAT(told("other@example.com"), testing::HasSubstr("[[30000000]]"));
+    released.set_value();
 }
 
 }  // namespace

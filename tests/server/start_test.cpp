@@ -27,9 +27,13 @@ TEST(Start, ServesUntilTheSignalAndOpensItsDataAgain) {
 // What lies in this folder that other users of the machine may use in any way.
 std::vector<fs::path> open_to_others(const fs::path& folder) {
     std::vector<fs::path> found;
-    for (const auto& entry : fs::recursive_directory_iterator(folder))
-        if ((entry.status().permissions() & (fs::perms::group_all | fs::perms::others_all)) != fs::perms::none)
+    for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+        // The server may just have removed it.
+        const auto status = entry.status();
+        if (fs::exists(status) &&
+            (status.permissions() & (fs::perms::group_all | fs::perms::others_all)) != fs::perms::none)
             found.push_back(entry.path());
+    }
     return found;
 }
 

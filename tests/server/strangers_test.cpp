@@ -115,9 +115,12 @@ TEST(Strangers, NoConnectionHoldsUpAStop) {
 
     const auto begin = std::chrono::steady_clock::now();
     server.signal(SIGTERM);
-    EXPECT_EQ(server.wait(), 0) << server.output();
-    // It takes 0.4 s. The shortest of the limits that a stop must not wait for is 5 s.
+    // It takes 0.4 s until the server has left this one, on which it would linger for 5 s.
+    while (refused.send(" ")) std::this_thread::sleep_for(10ms);
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);
+    EXPECT_EQ(server.wait(), 0) << server.output();
+    // The others would keep it for 30 s.
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 25s);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include "support/eventually.h"
 #include "support/peer.h"
 #include "support/server.h"
 
@@ -28,11 +29,13 @@ TEST(Telemetry, AStopDoesNotWaitForASilentService) {
     Peer analytics(Reply::silence());
     ServerProcess server({{"TAVRO_POSTHOG_KEY", "key"}, {"TAVRO_POSTHOG_URL", analytics.url()}});
     ASSERT_TRUE(server.healthy()) << server.output();
-    const auto asked = analytics.wait_for_requests(1).at(0).arrived;
+    server.send("POST", "/admin/track", kAdminToken, R"({"action":"console_open"})");
+    const auto asked = analytics.wait_for_requests(1, "/capture/").at(0);
     server.signal(SIGTERM);
-    EXPECT_EQ(server.wait(), 0) << server.output();
+    EXPECT_TRUE(eventually([&] { return asked.abandoned.stop_requested(); }));
     // The request's own time-out is 5 seconds.
-    EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::milliseconds(4500));
+    EXPECT_LT(std::chrono::steady_clock::now() - asked.arrived, std::chrono::milliseconds(4500));
+    EXPECT_EQ(server.wait(), 0) << server.output();
 }
 
 }  // namespace

@@ -63,7 +63,8 @@ TEST(Uploads, LargeOnesArriveAsTheyWereSent) {
         people.push_back(std::async(std::launch::async, [&server, url] {
             const auto content = hex(random_bytes(10'000'000));
             net::HttpClient client;
-            const auto stored = client.send({.method = "PUT", .url = server.url(url), .headers = {}, .body = content});
+            const auto stored =
+                client.send({.method = "PUT", .url = server.url(url), .body = content, .timeout = net::kNoTimeout});
             EXPECT_THAT(stored.body, HasSubstr(hex(sha256(content))));
         }));
     }

@@ -62,10 +62,18 @@ consoleTest("a connector tells why its tables are old, and a new key mends it at
     await ui.typeToken("");
     await press(await ui.tab("Overview"), "crm.contacts");
     const card = ui.card("crm");
+    await card.waitFor();
     await page.goBack();
+    const answer = gate();
+    await page.route("**/ui/connectors", (call) => answer.released.then(() => call.continue()));
     await press(page.getByRole("region", { name: "Overview", exact: true }), "crm.contacts");
     await expectText(card, /Needs a new sign-in.*HTTP 401: the key was refused.*Since \d{4}.*last good run was on \d{4}/);
     await press(card, "Enter a new key");
+    // The card is drawn anew, and the person types on.
+    const shown = await card.elementHandle();
+    answer.release();
+    await page.unrouteAll({ behavior: "wait" });
+    await shown.waitForElementState("hidden");
     await page.keyboard.type("the-new-key\n");
     await expectText(card, /Connected.*last: ok/);
     assert.equal(await card.getByRole("button", { name: "Enter a new key" }).count(), 0);

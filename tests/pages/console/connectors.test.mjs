@@ -34,7 +34,8 @@ consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, page,
     await server.tool("connector_run", { ...CRM_CONTACTS, dry_run: true });
     assert.equal(provider.requests("/contacts")[0].headers.authorization, "Bearer the-token");
     await press(card, "Enable schedule");
-    await expectText(card, /every 30 min · ENABLED/);
+    // The first run begins by itself, and the page is drawn anew for it.
+    await expectText(card, /every 30 min · ENABLED · last: ok/);
     await pressImpatiently(page, card.getByRole("button", { name: "Pause" }));
     await expectText(card, /every 30 min · paused \(paused by an administrator\)/);
 
@@ -144,8 +145,10 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
     assert.equal(await signInPage.evaluate(() => window.opener), null);
 
     await signInPage.close();
+    const openedAgain = page.context().waitForEvent("page");
     await card.getByRole("link", { name: "open the sign-in page" }).click();
     await provider.waitForRequests(2, "/authorize");
+    await openedAgain;
 
     const scriptAddress = serverAnswer({ authorize_url: "javascript:throw 1//https://x" });
     await page.route("**/start", (call) => call.fulfill(scriptAddress));

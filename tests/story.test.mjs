@@ -207,7 +207,9 @@ async function aChangeReachesTheProviderOnce({ agent, member, desk }) {
 }
 
 async function theServerIsKilledAndStartedAgain(story) {
-    const { agent, member, desk } = story;
+    const { agent, member, desk, ui } = story;
+    // The console may still be loading, and would report that its server is gone.
+    await ui.page.goto("about:blank");
     const before = await contentsFor(agent);
     assert.equal(await story.server.program.stop("SIGKILL"), "SIGKILL");
     story.server = await startServer(story.server.env);

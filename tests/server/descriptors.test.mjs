@@ -20,6 +20,6 @@ test("large bodies on the disk leave descriptors for the databases", async (cont
     });
     context.after(() => uploads.forEach((upload) => upload.destroy()));
     // The server takes no more connections while it still has descriptors for itself.
-    const words = await eventually(() => server.program.output.match(/no new connections for now: (.*)/)?.[1]);
+    const words = await eventually(() => server.program.output.match(/no new connections for now: (.*)\n/)?.[1]);
     if (!/^\d+ are open$/.test(words)) throw new Error(words);
 });

@@ -41,14 +41,15 @@ consoleTest("a figure's name leads to why it has changed", async ({ ui, server }
 
 consoleTest("a day finds what was done on it, by the person's own clock", async ({ ui, page, server }) => {
     await createCustomers(server);
+    // In New York it is still the day before.
+    await page.clock.setFixedTime("2026-03-04T04:59:00Z");
     await ui.open();
     const tab = await ui.tab("Activity");
     const [[when]] = await rowsOf(tab);
     const search = tab.getByRole("searchbox");
     await search.fill("Friday");
-    await expectText(tab, new RegExp(`Nothing found\\. A day is written like ${when.slice(0, 10)}\\.`));
+    await expectText(tab, /Nothing found\. A day is written like 2026-03-03\./);
     await search.fill(when.slice(0, 10));
-    await page.waitForResponse(/activity\?from=/);
     await expectText(tab, /table_upsert/);
     await search.fill("2020-12-25");
     await expectText(tab, /Nothing found\./);

@@ -34,7 +34,8 @@ consoleTest("a secret is saved, and then a schedule enabled", async ({ ui, page,
     await server.tool("connector_run", { ...CRM_CONTACTS, dry_run: true });
     assert.equal(provider.requests("/contacts")[0].headers.authorization, "Bearer the-token");
     await press(card, "Enable schedule");
-    await expectText(card, /every 30 min · ENABLED/);
+    // The first run begins by itself, and the page is drawn anew for it.
+    await expectText(card, /every 30 min · ENABLED · last: ok/);
     await pressImpatiently(page, card.getByRole("button", { name: "Pause" }));
     await expectText(card, /every 30 min · paused \(paused by an administrator\)/);
 
@@ -62,10 +63,18 @@ consoleTest("a connector tells why its tables are old, and a new key mends it at
     await ui.typeToken("");
     await press(await ui.tab("Overview"), "crm.contacts");
     const card = ui.card("crm");
+    await card.waitFor();
     await page.goBack();
+    const answer = gate();
+    await page.route("**/ui/connectors", (call) => answer.released.then(() => call.continue()));
     await press(page.getByRole("region", { name: "Overview", exact: true }), "crm.contacts");
     await expectText(card, /Needs a new sign-in.*HTTP 401: the key was refused.*Since \d{4}.*last good run was on \d{4}/);
     await press(card, "Enter a new key");
+    // The card is drawn anew, and the person types on.
+    const shown = await card.elementHandle();
+    answer.release();
+    await page.unrouteAll({ behavior: "wait" });
+    await shown.waitForElementState("hidden");
     await page.keyboard.type("the-new-key\n");
     await expectText(card, /Connected.*last: ok/);
     assert.equal(await card.getByRole("button", { name: "Enter a new key" }).count(), 0);
@@ -136,8 +145,10 @@ consoleTest("a sign-in is for the chosen account, and opens web addresses only",
     assert.equal(await signInPage.evaluate(() => window.opener), null);
 
     await signInPage.close();
+    const openedAgain = page.context().waitForEvent("page");
     await card.getByRole("link", { name: "open the sign-in page" }).click();
     await provider.waitForRequests(2, "/authorize");
+    await openedAgain;
 
     const scriptAddress = serverAnswer({ authorize_url: "javascript:throw 1//https://x" });
     await page.route("**/start", (call) => call.fulfill(scriptAddress));

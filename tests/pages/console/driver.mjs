@@ -67,6 +67,8 @@ export class Console {
 
     async typeToken(token) {
         await this.page.getByLabel("Administrator token").fill(token);
+        // The Enter key does nothing while the form is still at work.
+        await this.page.locator("#open:enabled").waitFor();
         await this.page.keyboard.press("Enter");
     }
 

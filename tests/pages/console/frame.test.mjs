@@ -8,13 +8,13 @@ import { ADMIN_TOKEN, serverAnswer } from "../../support/js/server.mjs";
 import { consoleTest, expectText, impatiently, press, refusal, rowsOf, whenAsked } from "./driver.mjs";
 import { createBranch, createSalesTeam, CRM_CONTACTS, defineCrm } from "./workspace.mjs";
 
-// Holds back the page's next request to this route of this workspace. `release()` resolves once it is answered.
+// Holds back the page's requests to this route of this workspace. `release()` resolves once the first is answered.
 async function holdBack(page, route, workspace) {
     const [asked, held] = [gate(), gate()];
     let kept;
     await page.route(`**/admin${route}`, async (call) => {
-        if (!kept && call.request().headers()["x-tavro-workspace"] === workspace) {
-            kept = call.request();
+        if (call.request().headers()["x-tavro-workspace"] === workspace) {
+            kept ??= call.request();
             asked.release();
             await held.released;
         }

@@ -88,8 +88,11 @@ consoleTest("changed tools are reviewed", async ({ ui, page, provider }) => {
     await press(section, "Review tools");
     await ui.toast("Could not review", { bad: true });
 
-    await page.route("**/mcp/review", (call) => call.fulfill(serverAnswer({ reviewed: true })));
-    connection.state = "connected";
+    // The page may still be asking for the list, so the server's state changes only with its answer.
+    await page.route("**/mcp/review", (call) => {
+        connection.state = "connected";
+        return call.fulfill(serverAnswer({ reviewed: true }));
+    });
     await press(section, "Review tools");
     await ui.toast("Reviewed");
     await expectText(section, /DeskConnected/);

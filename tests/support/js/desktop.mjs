@@ -9,7 +9,7 @@ import fs from "node:fs";
 import path from "node:path";
 
 import { sourceFile, tempFolder } from "./paths.mjs";
-import { freePort, Program } from "./program.mjs";
+import { fetchAnew, freePort, Program } from "./program.mjs";
 
 const ADDRESS = /^http:\/\/127\.0\.0\.1:\d+(?=\n)/m;
 
@@ -50,19 +50,19 @@ export class Driver extends Program {
 
     // Gives the command's reply and throws its refusal as an Error.
     async invoke(name, args = {}) {
-        const response = await fetch(`${this.url}/invoke/${name}`, { method: "POST", body: JSON.stringify(args) });
+        const response = await fetchAnew(`${this.url}/invoke/${name}`, { method: "POST", body: JSON.stringify(args) });
         const reply = await response.json();
         if (!response.ok) throw new Error(reply.error);
         return reply;
     }
 
     async trayEntry(id) {
-        const { items } = await (await fetch(`${this.url}/tray`)).json();
+        const { items } = await (await fetchAnew(`${this.url}/tray`)).json();
         return items.find((item) => item.id === id);
     }
 
     async choose(id) {
-        await fetch(`${this.url}/tray/${id}`, { method: "POST" });
+        await fetchAnew(`${this.url}/tray/${id}`, { method: "POST" });
     }
 
     // Asks for the state until the condition holds and gives that state.

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 
-const PATIENCE_MS = 30_000;
+// It only ends what hangs: among others on two busy cores, a test takes ten times as long as alone.
+export const PATIENCE_MS = 180_000;
 
 // Repeats `check` until it neither throws nor gives false, null or undefined, and gives its value.
 export async function eventually(check, what = String(check)) {

@@ -21,6 +21,12 @@ export async function freePort() {
     return port;
 }
 
+// As `fetch`, on a connection of its own. Node.js keeps a connection for later requests, and a test that was held up for
+// half a minute, as by a program that it waited for, would send its next one where the server has closed it.
+export function fetchAnew(url, { headers, ...options } = {}) {
+    return fetch(url, { ...options, headers: { ...headers, connection: "close" } });
+}
+
 export class Program {
     // What it wrote on standard output and standard error so far.
     output = "";
@@ -54,7 +60,7 @@ export class Program {
 
     // Waits until the address gives any HTTP answer.
     async waitForHttp(url) {
-        await this.waitFor(async () => (await fetch(url)).arrayBuffer());
+        await this.waitFor(async () => (await fetchAnew(url)).arrayBuffer());
     }
 
     stop(signal = "SIGTERM") {

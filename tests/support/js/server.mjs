@@ -9,7 +9,7 @@ import assert from "node:assert/strict";
 import { join } from "node:path";
 
 import { tempFolder } from "./paths.mjs";
-import { freePort, Program } from "./program.mjs";
+import { fetchAnew, freePort, Program } from "./program.mjs";
 
 const MASTER_KEY = "00112233445566778899aabbccddeeff00112233445566778899aabbccddeeff";
 export const SERVICE_TOKEN = "s".repeat(30);
@@ -34,7 +34,7 @@ export class ServerClient {
     // Gives the answer's JSON, and fails on a status that is no success.
     async send(method, path, { token, body, headers } = {}) {
         const bearer = token && { authorization: `Bearer ${token}` };
-        const response = await fetch(this.url(path), {
+        const response = await fetchAnew(this.url(path), {
             method,
             headers: { "content-type": "application/json", ...bearer, ...headers },
             body: JSON.stringify(body),

@@ -74,6 +74,8 @@ export class Tabs {
         const card = [...page.region.element.querySelectorAll(".card")].find((other) => other.dataset.name === name);
         if (!card) return;
         card.open = true;
+        // The page may have shown the card before, and whoever works in it by now goes on there.
+        if (card.contains(document.activeElement)) return;
         focusOn(card);
         card.scrollIntoView();
     }

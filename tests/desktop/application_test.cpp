@@ -59,7 +59,6 @@ TEST(Application, TheTrayOpensTheWindowSignsOutAndQuits) {
     Driver app(session.environment({{"TAVRO_GATEWAY_AUTH", vendor.url()}}));
     const auto state = app.wait_until_running();
     app.sign_in();
-    EXPECT_TRUE(eventually([&] { return app.tray_text("status") == "● Connected as " + kStandInAccount; }));
     auto menu = parse_json(R"({"items":[
         {"id":"version","text":"","enabled":false},
         {"id":"status","text":"● Connected as owner@stand-in.example","enabled":false},
@@ -69,7 +68,8 @@ TEST(Application, TheTrayOpensTheWindowSignsOutAndQuits) {
         {"id":"quit","text":"Quit Tavro","enabled":true}],"title":"","opened":1})")
                     .value();
     menu["items"][0]["text"] = "Tavro " + std::string(trim(read_file(source_file("apps/desktop/VERSION"))));
-    EXPECT_EQ(json_text(app.tray()), json_text(menu));
+    std::string shown;
+    EXPECT_TRUE(eventually([&] { return (shown = json_text(app.tray())) == json_text(menu); })) << shown;
     EXPECT_EQ(app.state()["identity"], nullptr) << "while the key is not protected";
 
     app.choose("signout");

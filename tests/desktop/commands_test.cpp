@@ -151,25 +151,33 @@ TEST(Commands, ARefusalThatTheWindowActsOnIsAnAnswer) {
 }
 
 TEST(Commands, TheFirstFiftyUsageEventsWaitForTheServerInTheirOrder) {
-    ScriptedApp app(kStay);
     const auto event = [](int number) { return Json{{"action", std::to_string(number)}, {"outcome", "ok"}}; };
-    for (int number = 0; number < 60; ++number) app->invoke("track_event", event(number));
-    auto& server = app.listen();
-
-    std::vector<std::string> expected = {R"(POST /local/track {"action":"engine_start","outcome":"ok"})"}, seen;
-    for (int number = 0; number < 50; ++number) expected.push_back("POST /local/track " + json_text(event(number)));
-    const auto wait_for_expected = [&] {
+    const auto events_at = [](Listener& server, std::size_t count) {
+        std::vector<std::string> seen;
         EXPECT_TRUE(eventually([&] {
             std::ranges::copy(server.take("/local/track"), std::back_inserter(seen));
-            return seen.size() >= expected.size();
+            return seen.size() >= count;
         }));
+        return seen;
     };
-    wait_for_expected();
+    const std::string start = R"(POST /local/track {"action":"engine_start","outcome":"ok"})";
+    ScriptedApp app(kStay);
+    Listener refusing(app.starting_port());
+    refusing.on("/local/track", 500, "");
+    write_file(app.session.home() / "listening", "");
+    EXPECT_THAT(events_at(refusing, 2), ElementsAre(start, start)) << "what is held is tried once more after a start";
+    for (int number = 0; number < 60; ++number) app->invoke("track_event", event(number));
+    events_at(refusing, 60);
+
+    app->invoke("lock_now");
+    app->invoke("restart_engine");
+    auto& server = app.listen();
+    std::vector<std::string> expected = {start};
+    for (int number = 0; number < 50; ++number) expected.push_back("POST /local/track " + json_text(event(number)));
+    EXPECT_EQ(events_at(server, expected.size()), expected);
     // Whatever was still to come would come before this one.
     app->invoke("track_event", event(100));
-    expected.push_back("POST /local/track " + json_text(event(100)));
-    wait_for_expected();
-    EXPECT_EQ(seen, expected);
+    EXPECT_THAT(events_at(server, 1), ElementsAre("POST /local/track " + json_text(event(100))));
 }
 
 TEST(Commands, SigningOutUnderAnUnhealthyServerNeverGoesAroundIt) {

@@ -6,7 +6,6 @@ import fs from "node:fs";
 import path from "node:path";
 import { test } from "node:test";
 
-import { eventually } from "../support/js/eventually.mjs";
 import { startMcpServer } from "../support/js/mcp_server.mjs";
 import { sourceFile } from "../support/js/paths.mjs";
 import { startPeer } from "../support/js/peer.mjs";
@@ -22,7 +21,7 @@ function commandNames() {
 
 // Each case is a command, its arguments, and what the JSON of its reply or "refused: " and its text must match.
 const cases = (workspace, url) => [
-    ["get_state", {}, /"running":true.*"signed_in":true/],
+    ["get_state", {}, /"available":true.*"signed_in":true/],
     ["workspace_api", { method: "GET", path: "/workspaces", body: null }, /"name":"Northwind"/],
     ["local_space", { slug: "second" }, /"space":"w_second"/],
     ["overview", { workspace }, /"space":"w_northwind".*"name":"crm"/],
@@ -68,25 +67,24 @@ const cases = (workspace, url) => [
     ["account_login", {}, /^null$/],
 ];
 
-// The bytes of a workspace's files by their names. A stopped server has none of its journal left.
-function filesOf({ session }, space) {
+// The bytes of a workspace's files by their names. A running server has each workspace open, with a journal, so they are
+// read between two servers.
+async function filesOf({ driver, session }, space) {
+    await driver.invoke("lock_now");
     const folder = path.join(session.appFolder, "data/ws", space);
-    return Object.fromEntries(fs.readdirSync(folder).map((name) => [name, fs.readFileSync(path.join(folder, name))]));
+    const files = Object.fromEntries(fs.readdirSync(folder).map((name) => [name, fs.readFileSync(path.join(folder, name))]));
+    await driver.invoke("restart_engine");
+    await driver.waitForState((state) => state.engine.running);
+    return files;
 }
 
-// What the default workspace has of a person's work. Its file changes, since it also keeps what all workspaces share.
+// What the default workspace has of a person's work. Its file changes, since it also keeps what all workspaces share,
+// and the server makes its daily copies by itself.
 async function defaultHolds({ driver, session }) {
     const parts = ["connectors", "tables"].map((part) => driver.invoke("data_part", { part }));
     const copies = path.join(session.appFolder, "data/backups/default");
-    return [await Promise.all(parts), fs.existsSync(copies) && fs.readdirSync(copies)];
-}
-
-// The command answers while the old server still runs. The new one has another token.
-async function restart({ driver, session }) {
-    const token = () => JSON.parse(fs.readFileSync(path.join(session.appFolder, "core.json"))).token;
-    const old = token();
-    await driver.invoke("restart_engine");
-    await eventually(() => token() !== old);
+    const names = fs.existsSync(copies) ? fs.readdirSync(copies) : [];
+    return [await Promise.all(parts), names.filter((name) => name.startsWith("manual-"))];
 }
 
 test("every command gets its answer from the real server, and none changes another workspace", async (t) => {
@@ -99,8 +97,7 @@ test("every command gets its answer from the real server, and none changes anoth
     await defineCrm(agentIn(desktop, workspace), "http://127.0.0.1:1");
     await desktop.driver.invoke("local_space", { slug: "other" });
     await defineCrm(agentIn(desktop, "other"), "http://127.0.0.1:1");
-    await restart(desktop);
-    const before = [filesOf(desktop, "w_other"), await defaultHolds(desktop)];
+    const before = [await filesOf(desktop, "w_other"), await defaultHolds(desktop)];
 
     const all = cases(workspace, remote.url);
     assert.deepEqual([...new Set(all.map(([name]) => name))].sort(), commandNames().sort());
@@ -109,6 +106,5 @@ test("every command gets its answer from the real server, and none changes anoth
             .then(JSON.stringify, (error) => `refused: ${error.message}`);
         assert.match(outcome, expected, `${name} gave ${outcome}`);
     }
-    await restart(desktop);
-    assert.deepEqual([filesOf(desktop, "w_other"), await defaultHolds(desktop)], before);
+    assert.deepEqual([await filesOf(desktop, "w_other"), await defaultHolds(desktop)], before);
 });

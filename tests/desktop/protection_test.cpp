@@ -56,9 +56,10 @@ class Protection : public testing::Test {
         EXPECT_EQ(app->state()["identity"], nullptr);
     }
 
-    // The start uses a key that lies in the clear, and moves it after the server has begun to run.
+    // The start uses a key that lies in the clear, and moves it after the server has begun to run. The account's name
+    // goes last.
     void expect_opened_by_copy() {
-        app->wait_for_state([](Json& state) { return state["lock"]["protected"] == false; });
+        app->wait_for_state([](Json& state) { return !state["lock"]["protected"] && state["identity"].is_null(); });
         expect_unprotected();
     }
 

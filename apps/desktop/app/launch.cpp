@@ -54,6 +54,8 @@ void start_engine(App& app, const std::optional<std::string>& master_key, const 
         const std::lock_guard turn(app.start_turn);
         app.engine.start(Settings::load(app.paths), master_key, asked);
     }
+    // On a busy machine the first health check may come too late for the status to ask for the account.
+    refresh_account(app);
     refresh_status(app);
 }
 

@@ -42,7 +42,13 @@ class BodyRoom {
 class KeptBody {
   public:
     KeptBody(BodyRoom& room, std::string_view person) : room_(room), share_(room.disk_, person) {}
-    ~KeptBody() { room_.held_ -= share_.held(); }
+    // The body counts until the disk has its room back, or its room would be missing twice meanwhile.
+    ~KeptBody() {
+        const auto held = share_.held();
+        file_.reset();
+        share_.force(0);
+        room_.held_ -= held;
+    }
 
     // Throws a sentence for the sender when there is no room.
     void append(std::string_view piece);

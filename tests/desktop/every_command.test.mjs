@@ -67,12 +67,13 @@ const cases = (workspace, url) => [
     ["account_login", {}, /^null$/],
 ];
 
-// The bytes of a workspace's files by their names. A running server has each workspace open, with a journal, so they are
-// read between two servers.
+// The bytes of a workspace's files by their names. They are read between two servers, since a running one has every
+// workspace open, each with a journal.
 async function filesOf({ driver, session }, space) {
     await driver.invoke("lock_now");
     const folder = path.join(session.appFolder, "data/ws", space);
-    const files = Object.fromEntries(fs.readdirSync(folder).map((name) => [name, fs.readFileSync(path.join(folder, name))]));
+    const bytesOf = (name) => fs.readFileSync(path.join(folder, name));
+    const files = Object.fromEntries(fs.readdirSync(folder).map((name) => [name, bytesOf(name)]));
     await driver.invoke("restart_engine");
     await driver.waitForState((state) => state.engine.running);
     return files;

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "base/time.h"
+#include "support/eventually.h"
 
 namespace tavro {
 namespace {
@@ -106,19 +107,22 @@ TEST(Pacing, ANewRateHoldsForThoseWhoWait) {
     Pacing pacing;
     ASSERT_TRUE(pacing.net_pace(kKey, "ana", 1, {}));
     const auto start = std::chrono::steady_clock::now();
-    {
-        const std::jthread waiting([&] { EXPECT_TRUE(pacing.net_pace(kKey, "ana", 1, {})); });
-        std::this_thread::sleep_for(50ms);
-        EXPECT_TRUE(pacing.net_pace(kKey, "bo", 600, {}));
-    }
+    std::atomic<bool> is_served = false;
+    const std::jthread waiting([&] { is_served = pacing.net_pace(kKey, "ana", 1, {}); });
+    // Nobody knows when Ana begins to wait. A call that is cancelled brings its rate too.
+    CancelFlag cancelled;
+    cancelled.raise();
+    EXPECT_TRUE(test::eventually([&] { return pacing.net_pace(kKey, "bo", 600, cancelled.token()) || is_served; }));
     EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
 }
 
 TEST(Pacing, WhoeverLeavesGivesTheirSlotToTheOthers) {
     Pacing pacing;
-    const auto start = std::chrono::steady_clock::now();
     // So Ana's calls are next.
     ASSERT_TRUE(pacing.net_pace(kKey, "bo", 120, {}));
+    // Nobody goes before they have left.
+    const auto start = std::chrono::steady_clock::now();
+    pacing.net_record_answer(kKey, 200, {.remaining = 0, .reset_in_s = 3});
     CancelFlag left;
     {
         std::vector<std::jthread> callers;
@@ -130,8 +134,8 @@ TEST(Pacing, WhoeverLeavesGivesTheirSlotToTheOthers) {
     }
     EXPECT_TRUE(pacing.net_pace(kKey, "ana", 120, {}));
     const auto waited = std::chrono::steady_clock::now() - start;
-    EXPECT_GE(waited, 1s) << "the rate still holds";
-    EXPECT_LT(waited, 10s);
+    EXPECT_GE(waited, 3500ms) << "the rate still holds";
+    EXPECT_LT(waited, 15s);
 }
 
 TEST(Pacing, BlocksOneConnectionWhileAShortWindowIsUsedUp) {

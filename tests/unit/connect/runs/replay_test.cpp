@@ -138,10 +138,11 @@ TEST_F(Replay, WaitsForItsShareOfTheMemory) {
     CancelFlag leaving;
     const auto start = [&](std::stop_token cancel) {
         return std::async(std::launch::async, [&, cancel] {
-            return dispatcher
-                .run({.workspace = workspace, .identity = caller, .client = client, .cancel = cancel}, "connector_test",
-                     arguments)
-                .answer;
+            const auto outcome =
+                dispatcher.run({.workspace = workspace, .identity = caller, .client = client, .cancel = cancel},
+                               "connector_test", arguments);
+            // Whoever leaves before the test has begun is refused.
+            return outcome.refusal ? Json{{"error", *outcome.refusal}} : outcome.answer;
         });
     };
     auto left = start(leaving.token()), patient = start({});

@@ -294,8 +294,11 @@ TEST_F(ClientTest, ThreadsShareItsConnections) {
     for (int round = 0; round < 10; ++round) {
         std::vector<std::jthread> threads;
         for (const auto body : {"a", "b", "c", "d"}) {
-            threads.emplace_back(
-                [&, body] { EXPECT_EQ(client.send({.method = "PUT", .url = peer.url(), .body = body}).body, body); });
+            // A request that may not arrive twice would avoid a connection that has been idle for a second.
+            threads.emplace_back([&, body] {
+                const ClientRequest request{.method = "PUT", .url = peer.url(), .body = body, .repeats_safely = true};
+                EXPECT_EQ(client.send(request).body, body);
+            });
         }
     }
     EXPECT_LE(peer.connections(), 4u);

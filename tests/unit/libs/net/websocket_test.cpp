@@ -237,12 +237,12 @@ TEST(WebSocket, ALongMessageMayArriveTogetherWithTheHandshake) {
 }
 
 TEST(WebSocket, NeitherPingsNorASlowHandlerCountAsSilence) {
-    RawCall call({.silence_limit = 1s}, [](WebSocket& socket, const std::string& text) {
-        std::this_thread::sleep_for(1200ms);
+    RawCall call({.silence_limit = 3s}, [](WebSocket& socket, const std::string& text) {
+        std::this_thread::sleep_for(3200ms);
         return socket.send(text);
     });
     call.open();
-    for (int i = 0; i < 24; ++i) {
+    for (int i = 0; i < 64; ++i) {
         call.raw.send(frame(caller, kPing, ""));
         call.expect(frame(server, kPong, ""));
         std::this_thread::sleep_for(50ms);

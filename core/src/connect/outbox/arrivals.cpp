@@ -191,7 +191,8 @@ void forget_versions(db::Connection& db) {
 }
 
 std::string no_version_lately(const StreamRun& run) {
-    return fmt::format("NOT EXISTS ({} AND {})", noted(run), sql::is_recent("v.at", kUsualLag));
+    return fmt::format("NOT EXISTS ({} AND v.at >= datetime({}, '-' || {}))", noted(run), sql::literal(run.time),
+                       kUsualLag);
 }
 
 std::string no_version_noted(const StreamRun& run) {

@@ -122,10 +122,13 @@ TEST_F(KnownRecords, StayWhileAListMayLackThem) {
             EXPECT_EQ(run({{"advance", true}})["status"], "ok");
             return rows("SELECT id FROM items_active ORDER BY id");
         };
-        EXPECT_EQ(active_after_run(), "a b n");
         execute(
             "UPDATE _tavro_versions SET at=datetime(at,'-6 minutes');"
-            "INSERT INTO _tavro_connector_runs(connector,stream,status) VALUES('erp','orders','running')");
+            "INSERT INTO _tavro_connector_runs(connector,stream,status) VALUES('erp','orders','running');"
+            "CREATE TRIGGER long_runs AFTER INSERT ON _tavro_connector_runs BEGIN "
+            "UPDATE _tavro_connector_runs SET started=datetime('now','-6 minutes') WHERE id=new.id; END");
+        EXPECT_EQ(active_after_run(), "a b n") << "it came just before a long run, which asked for the list at once";
+        execute("DROP TRIGGER long_runs");
         EXPECT_EQ(active_after_run(), "a b") << "by now a list would show it, whatever else runs";
     }
 }

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <map>
 
 #include "base/text.h"
 #include "support/run_space.h"
@@ -363,6 +364,28 @@ TEST_F(MovingRuns, ComeFurtherWhereTheCodeReadsOnePageOfAnImport) {
     prepare("ctx.emit(ctx.http.get('/items', {page: 1, limit: 3, since: ctx.cursor}).json)", kIncremental);
     for (int i = 0; i < 4; ++i) run({{"advance", true}});
     EXPECT_EQ(live(), "0 1 2 3 4 5 6 7 8");
+}
+
+// The last page is full by chance, and the first record is edited just before a later one.
+TEST_F(MovingRuns, BringWhatChangedDuringTheReadingOfFullPages) {
+    std::map<std::string, std::string> times;
+    for (const char* id : {"a", "b", "c", "d"}) times[id] = "2024-01-01T10:00:00Z";
+    provider.on("/items", [&](const KeptRequest& request) {
+        const auto after = request.parameter("after");
+        if (after == "b") times["a"] = "2024-01-01T11:00:00Z", times["d"] = "2024-01-01T11:00:30Z";
+        Json records = Json::array();
+        for (const auto& [id, at] : times)
+            if (id > after && at > request.parameter("since") && records.size() < 2)
+                records.push_back({{"id", id}, {"at", at}});
+        return Reply::json({{"items", records}, {"more", after.empty() && records.size() == 2}});
+    });
+    prepare(R"(for (let after = '', answer; !answer || answer.more; after = answer.items.at(-1)?.id) {
+                   answer = ctx.http.get('/items', {after, limit: 2, since: ctx.cursor}).json;
+                   ctx.emit(answer.items);
+               })",
+            kIncremental);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(run({{"advance", true}})["status"], "ok");
+    EXPECT_EQ(rows("SELECT at FROM items WHERE id='a'"), "2024-01-01T11:00:00Z");
 }
 
 TEST_F(MovingRuns, ReadEverythingWhereTheServiceRefusesTheCursor) {

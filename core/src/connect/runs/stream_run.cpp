@@ -256,21 +256,27 @@ class Run {
         return begin && *begin != before_.watermark->value && !before_.state && !result_.script.state;
     }
 
-    // Others came, but none of the last records. Where the table still has one as it was, the service may take the
+    // Others came. Where none of the last records did, which the table still has as they were, the service may take the
     // cursor for a time of another zone, and would hide the changes of some hours from each run.
     void look_a_day_earlier() {
         const auto column = cursor_column();
+        if (!column || result_.script.more_records || came_from_overlap()) return;
+        const auto sql = fmt::format("SELECT min({}) FROM {} WHERE _connection=? AND _deleted_at IS NULL AND {}=?",
+                                     missing_rows(run_), sql::ident(run_.shape.target_table), *column);
         auto& last = *before_.watermark;
-        const auto least = reading_->found().least_cursor;
-        const bool came_again = least && !cursor_greater(*least, in_form_of(*least, last.value));
-        if (!column || result_.script.more_records || came_again) return;
-        const auto sql = fmt::format("SELECT EXISTS (SELECT 1 FROM {} WHERE {} AND {}=?)",
-                                     sql::ident(run_.shape.target_table), missing_rows(run_), *column);
-        if (store_reader(store_)->count(sql, run_.connection, run_.id, last.value) == 0) return;
+        if (store_reader(store_)->count(sql, run_.connection, run_.id, run_.connection, last.value) == 0) return;
         last.begin = cursor_to_ask_from(last.value, last.overlap + std::chrono::days(1));
         // What changed since has come: the next run goes on behind it, even where a day is too much for this one.
         if (const auto cursor = reading_->found().greatest_cursor) last.value = bare_text(*cursor);
         read_again();
+    }
+
+    // Whether the oldest record that came lies between the cursor that the code got and that of the last run, which
+    // spares a look at every row of the table. A still older one may come whatever the service is asked for.
+    bool came_from_overlap() {
+        const auto least = reading_->found().least_cursor;
+        return least && !cursor_greater(in_form_of(*least, *beginning_after(before_.watermark)), *least) &&
+               !cursor_greater(*least, in_form_of(*least, before_.watermark->value));
     }
 
     // Nothing came. An older record tells why: if that comes, the service understands the cursor. If nothing comes

@@ -428,16 +428,17 @@ TEST_F(MovingRuns, GoOnWhereADayIsTooMuchForOneAndTheLastRecordIsGone) {
 
 TEST_F(MovingRuns, ReadOnceWhereOnlyOneRecordOfTheLastDayIsGone) {
     items = {{1, "2024-01-01"}, {2, "2024-01-02"}, {3, "2024-01-02"}};
-    prepare(kPages, kIncremental);
+    prepare(std::string("ctx.emit({id: 0, at: '2023-01-01'});") + kPages, kIncremental);
     tells_total = true;
     run({{"advance", true}});
     remove(3);
     EXPECT_EQ(members(run({{"advance", true}}), {"status", "readings"}), R"(["ok",null])");
 }
 
+// One old record comes whatever the code asks for.
 TEST_F(MovingRuns, BringWhatAServiceHidesThatGoesByAnotherZone) {
     fill(9);
-    prepare(kPages, kIncremental);
+    prepare(std::string("ctx.emit({id: 0, at: '2024-01-01T00:00:00Z'});") + kPages, kIncremental);
     tells_total = true;
     read_time = [](std::string since) {
         return since.replace(11, 2, fmt::format("{:02}", std::stoi(since.substr(11, 2)) + 5));

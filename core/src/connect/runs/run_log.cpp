@@ -21,8 +21,7 @@ constexpr std::int64_t kMostListedRuns = 200;
 const std::string kListedRun =
     "SELECT id AS run_id, connector, stream, version, dry_run, status, started, elapsed_ms, http_calls, fetched, "
     "inserted AS rows_written, rejected, complete, error, actor AS \"by\", retries, rate_limited, waited_ms, "
-    "error_tables "
-    "FROM _tavro_connector_runs WHERE id=?";
+    "error_tables FROM _tavro_connector_runs WHERE id=?";
 
 const std::string kRunsOfStream =
     "SELECT id, table_name FROM _tavro_connector_runs WHERE connector=? AND stream=? AND dry_run=? ORDER BY id DESC";

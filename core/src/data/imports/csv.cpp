@@ -297,10 +297,6 @@ void take_numbered_columns(CsvFile& csv) {
     while (csv.header.size() < columns) csv.header.push_back(fmt::format("{}{}", kNumbered, csv.header.size() + 1));
 }
 
-bool is_numbered(std::string_view name) {
-    return name.starts_with(kNumbered) && parse_integer(name.substr(kNumbered.size()));
-}
-
 // Whether lines say what those said that somebody has told to leave out. One without words says nothing.
 bool say_the_same(const std::vector<CsvFile::Line>& lines, const std::vector<std::string>& earlier) {
     return lines.size() == earlier.size() && said_by(lines) == earlier && !contains(earlier, "");
@@ -329,7 +325,7 @@ std::optional<std::size_t> known_header(const CsvFile& csv, const CsvFormat& for
             if (above && !say_the_same(csv.lines(0, record - 1), *above)) return std::nullopt;
             return record;
         }
-        if (std::ranges::all_of(names, is_numbered)) return 0;
+        if (are_numbered(names)) return 0;
     }
     if (format.header_line.value_or(0) > 0 && told == 0) {
         throw Error(fmt::format("header_line={}: no names begin on that line. The first lines that hold something: {}",
@@ -455,6 +451,12 @@ std::vector<CsvFile::Line> CsvFile::lines(std::size_t first, std::size_t end) co
     for (; first < std::min(end, row_count()); ++first)
         lines.push_back({line_number(first), fmt::format("{}", fmt::join(row(first), std::string(1, delimiter)))});
     return lines;
+}
+
+bool are_numbered(const std::vector<std::string>& names) {
+    return !names.empty() && std::ranges::all_of(names, [](std::string_view name) {
+        return name.starts_with(kNumbered) && parse_integer(name.substr(kNumbered.size()));
+    });
 }
 
 std::string told_columns(const std::vector<std::string>& header) {

@@ -98,6 +98,9 @@ struct CsvFile {
     std::size_t row_start(std::size_t index) const { return index == 0 ? first_cell : row_ends[index - 1]; }
 };
 
+// Whether these are column_1 and so on, the names of the columns in a file without any.
+bool are_numbered(const std::vector<std::string>& names);
+
 // The names of the columns for a refusal, which a file of a thousand long ones must not fill.
 std::string told_columns(const std::vector<std::string>& header);
 

@@ -87,16 +87,17 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
 }
 
 void remember_earlier_files(db::Connection& db, std::string_view recipe, const EarlierFiles& shown) {
+    const auto earlier = stored_text_list(
+        db.find<std::string>("SELECT read_names FROM _tavro_import_recipes WHERE name=?", recipe).value_or("[]"));
     // Without names, the recipe's `columns` fit files of one width. Those told for another hold only once.
+    const auto& names = are_numbered(earlier) && are_numbered(shown.lines.names) ? earlier : shown.lines.names;
     db.run(fmt::format(
                "UPDATE _tavro_import_recipes SET read_date_order=coalesce(nullif(?,''),{}), read_years_first=NULL, "
-               "read_encoding=coalesce(nullif(?,''),read_encoding), "
-               "read_names=iif(? AND read_names->>0='column_1', read_names, ?), read_decimals=?, read_above=?, "
+               "read_encoding=coalesce(nullif(?,''),read_encoding), read_names=?, read_decimals=?, read_above=?, "
                "read_below=?, read_columns=? WHERE name=?",
                kDateOrder),
-           shown.date_order ? text_of(*shown.date_order) : "", shown.encoding, shown.lines.names[0] == "column_1",
-           Json(shown.lines.names), shown.decimals, Json(*shown.lines.above), Json(shown.lines.below),
-           Json(shown.columns), recipe);
+           shown.date_order ? text_of(*shown.date_order) : "", shown.encoding, Json(names), shown.decimals,
+           Json(*shown.lines.above), Json(shown.lines.below), Json(shown.columns), recipe);
 }
 
 void seal_recipe_table(db::Connection& db, const Sight& sight, std::string_view recipe, const std::string& table) {

@@ -188,7 +188,7 @@ Json connector_test(Providers& providers, const Caller& caller, const Replay& re
                                              .sink = [&](const auto& emitted) { records.add(emitted); },
                                              .dry_run = true,
                                              .time_limit = providers.settings.computing_time},
-                                            file_cells);
+                                            mapping, file_cells);
     records.add(outcome.records);
 
     Json answer = records.answer(outcome, fixtures.calls());

@@ -44,8 +44,6 @@ StoredRows::StoredRows(const Caller& caller, const std::string& table, Names key
       stored_(reader_->prepare(fmt::format("SELECT {} FROM main.{} AS t WHERE {}", sql::idents(column_names(shown_)),
                                            sql::ident(table), key_condition(key_columns_)))) {}
 
-bool StoredRows::hides(const Json& key) { return find(stored_, key) && !find(shown_, key); }
-
 void StoredRows::refuse_masked_values(std::size_t number, const Json& key, const Json& values) {
     if (!find(shown_, key)) return;
     const auto masked = masked_columns(values);

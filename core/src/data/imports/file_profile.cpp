@@ -159,7 +159,6 @@ std::string open_question(const CsvFile& csv, Answered answered) {
 }
 
 Json file_profile(const Caller& caller, std::string_view file, const CsvFormat& format, Answered answered) {
-    refuse_under_policy(caller.sight());
     require_right(caller.person, "read");
     auto stored = load_stored_file(*store_reader(caller.store), caller.sight(), file);
     const auto csv = read_csv_file(std::move(stored.bytes), format);

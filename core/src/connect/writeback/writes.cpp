@@ -9,7 +9,6 @@
 #include "catalog/row_refusal.h"
 #include "catalog/stored_rows.h"
 #include "catalog/stream_tables.h"
-#include "connections/made_for.h"
 #include "db/sql.h"
 #include "definitions/connector.h"
 #include "guard/agent_write.h"
@@ -227,7 +226,6 @@ std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write
     if (binding == bindings.end()) return std::nullopt;
     const Sight& sight = caller.sight();
     if (!sight.sees(write.table)) return std::nullopt;
-    set_aside_changes_for_others(caller.store);
     const auto stream = check_upsert(*reader, caller, write, binding->second);
     const auto visible = visible_columns(*reader, sight, write.table);
     if (!has_key_index(*reader, stream))
@@ -250,7 +248,6 @@ std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write
 }
 
 Json writeback_execute(const Caller& caller, std::string_view sql, const Json& parameters) {
-    set_aside_changes_for_others(caller.store);
     const std::vector<BlindWrite> none;
     return sql_execute(caller, sql, parameters, capture_for(caller.store, none));
 }

@@ -153,7 +153,7 @@ TEST_F(RunScript, HandsACommandTheKeyAndTheDataOfTheRunningServer) {
 
     auto server = start();
     ASSERT_THAT(output_of(server), HasSubstr("serves on"));
-    EXPECT_THAT(export_space(), testing::StartsWith("exported: here.export\n"));
+    EXPECT_THAT(export_space(), testing::MatchesRegex("from workspace 'default' in [^\n]+\nexported: here.export\n.*"));
     EXPECT_TRUE(fs::exists(home.path() / "tools/here.export"));
 }
 

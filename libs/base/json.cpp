@@ -36,17 +36,20 @@ double nearest_double(std::string_view digits) {
 }
 
 bool have_different_names(const CompactVector<JsonMember>& members) {
-    for (std::size_t i = 0; i < members.size(); ++i)
-        for (std::size_t k = 0; k < i; ++k)
-            if (members[k].key() == members[i].key()) return false;
-    return true;
+    std::vector<std::string_view> names;
+    names.reserve(members.size());
+    for (const auto& member : members) names.push_back(member.key());
+    std::ranges::sort(names);
+    return std::ranges::adjacent_find(names) == names.end();
 }
 
 }  // namespace
 
-// The members of an object that has, or had, more than a few, with the place of each name.
+// The members of an object that has, or had, more than a few, with the place of each name. The objects of a stranger's
+// message may have a hundred thousand. The records of a service have fewer than 256 fields, and finding one among these
+// costs less than such a map for each record.
 struct Json::ManyMembers {
-    static constexpr std::size_t kFew = 32;
+    static constexpr std::size_t kFew = 256;
 
     explicit ManyMembers(CompactVector<JsonMember>&& members) {
         for (std::size_t i = 0; i < members.size(); ++i) places.emplace(members[i].key(), i);

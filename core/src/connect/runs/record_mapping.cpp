@@ -296,4 +296,8 @@ void keep_greater_cursor(std::optional<Json>& greatest, const Json& value) {
     if (!greatest || cursor_greater(value, *greatest)) greatest = value;
 }
 
+Json stored_cursor(const std::string& text, const Json& of_record) {
+    return of_record.is_number() ? parse_json(text).value_or(text) : Json(text);
+}
+
 }  // namespace tavro

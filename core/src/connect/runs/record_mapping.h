@@ -101,5 +101,7 @@ std::vector<std::string> mapping_never_matched(const RecordMapping& mapping, std
 // Two numbers compare as numbers, anything else as text, which puts ISO timestamps in the order of time.
 bool cursor_greater(const Json& a, const Json& b);
 void keep_greater_cursor(std::optional<Json>& greatest, const Json& value);
+// A cursor that is stored as a text, for the comparison with one that a record has.
+Json stored_cursor(const std::string& text, const Json& of_record);
 
 }  // namespace tavro

@@ -170,7 +170,8 @@ class ProviderReader {
             "ORDER BY {0} DESC LIMIT 100) HAVING count(*)>0",
             sql::ident(column->name), sql::ident(plan_.stream.target_table));
         auto db = store_reader(basis_.caller.store);
-        for (auto& row : db->query(sql, basis_.run.connection, begin)) return Watermark{.value = bare_text(row.json(0))};
+        for (auto& row : db->query(sql, basis_.run.connection, begin))
+            return Watermark{.value = bare_text(row.json(0))};
         return std::nullopt;
     }
 
@@ -250,8 +251,8 @@ class ProviderReader {
     const RunPlan& plan_;
     const StreamProgress& before_;
     WhatCame& came_;
-    std::optional<std::string> begin_;  // the cursor that the code gets
-    bool asks_again_ = false;           // for records that an earlier run has brought
+    std::optional<std::string> begin_;      // the cursor that the code gets
+    bool asks_again_ = false;               // for records that an earlier run has brought
     std::optional<CellFormat> file_cells_;  // of the CSV files that the code has read
     std::optional<Reading> reading_{std::in_place};
     RecordLoader loader_;

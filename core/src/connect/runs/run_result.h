@@ -31,16 +31,16 @@ struct SealedTableEnd {
 
 // What the reading gave.
 struct WhatCame {
-    sandbox::Outcome script = {};          // of the last reading, without its records, but with the calls of all
-    std::optional<Watermark> after = {};   // the last reading asked for what came after it
+    sandbox::Outcome script = {};         // of the last reading, without its records, but with the calls of all
+    std::optional<Watermark> after = {};  // the last reading asked for what came after it
     unsigned readings = 0;
     bool was_cancelled = false;
-    bool refused_for_now = false;          // a query of the code would have had its answer a little later
+    bool refused_for_now = false;  // a query of the code would have had its answer a little later
     RunTally tally = {};
-    KnownRecords records = {};             // with what this run has learned
+    KnownRecords records = {};  // with what this run has learned
     Reading::Found found = {};
     Reading::Proof proof = {};
-    bool cursor_moved = false;             // the next run would begin later than this one
+    bool cursor_moved = false;                           // the next run would begin later than this one
     std::optional<Reading::OpenEnd> stopped_early = {};  // the service has, or may have, more records than came
     std::optional<std::string> misread_cursor = {};  // for which the service gave nothing, though it has later records
     std::set<std::string> sources = {};  // the tables and views that the code has read, and whose rows it may quote

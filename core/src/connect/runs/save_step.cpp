@@ -27,9 +27,8 @@ SealedTableEnd settle(const RunBasis& basis, const WhatCame& came, const Verdict
     auto settlement = sealed_rows_settle(basis.caller, basis.run, verdict.deleted);
     const bool ends_source = verdict.deleted.of_earlier_source && !settlement.left_earlier_source;
     if (came.is_complete())
-        save_if_current(basis, [&](db::Connection& db) {
-            note_whole_reading(db, basis.request.key, basis.run.id, ends_source);
-        });
+        save_if_current(
+            basis, [&](db::Connection& db) { note_whole_reading(db, basis.request.key, basis.run.id, ends_source); });
     settlement.full_read = came.is_complete() && basis.before.begins_anew() && !came.script.state;
     return {.settlement = settlement};
 } catch (const Error& error) {

@@ -111,8 +111,7 @@ class Run {
     // others would count as deleted, and a watermark would skip them for good.
     bool has_accepted_sign_in(WhatCame& came) const {
         if (!plan_.snapshot.spec().auth_check) return true;
-        const auto check =
-            check_sign_in(context_.providers, store_, plan_.snapshot, context_.person, context_.cancel);
+        const auto check = check_sign_in(context_.providers, store_, plan_.snapshot, context_.person, context_.cancel);
         if (check.is_accepted()) return true;
         came.script.error = fmt::format(
             "records are missing, and the connector's auth_check does not confirm that the connection is still signed "

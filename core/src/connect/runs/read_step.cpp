@@ -47,17 +47,7 @@ class ProviderReader {
           plan_(basis.plan),
           before_(basis.before),
           came_(came),
-          loader_({.caller = basis.caller,
-                   .run = basis.run,
-                   .mapping = plan_.mapping,
-                   .file_cells = file_cells_,
-                   .reading = *reading_,
-                   .before = before_,
-                   .tally = came.tally,
-                   .sealed = plan_.sealed,
-                   .dry_run = basis.request.dry_run,
-                   .mask = [&basis](const std::string& text) { return basis.provider.masked(text); },
-                   .cancel = basis.provider.cancel}) {}
+          loader_(basis, file_cells_, *reading_, came.tally) {}
 
     void read() {
         read_after(before_.watermark);

@@ -139,8 +139,7 @@ class Run {
         const auto elapsed = std::chrono::steady_clock::now() - basis_.started;
         result_.elapsed_ms = std::chrono::floor<std::chrono::milliseconds>(elapsed).count();
         result_.net = net_stats().since(net_before_);
-        result_.mapping_never_matched =
-            mapping_never_matched(plan_.mapping, result_.tally.mapping_misses, result_.tally.fetched);
+        result_.mapping_never_matched = mapping_never_matched(plan_.mapping, result_.tally);
         record_run_end(store_, caller_.person.email, result_);
     }
 

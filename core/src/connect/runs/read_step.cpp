@@ -82,7 +82,7 @@ class ProviderReader {
         script.complete &= !came_.was_cancelled;
         if (!script.error) script.error = hidden_failure();
         script.complete &= !script.error;
-        came_.proof = reading_->proof();
+        came_.proof = reading_->proof(before_.records.totals);
         if (!script.complete) came_.proof.unanswered = 0;
         // A dry run shows any number that may count the list, since an agent reads its answer.
         came_.stopped_early = std::nullopt;

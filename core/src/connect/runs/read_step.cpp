@@ -116,43 +116,29 @@ class ProviderReader {
         return failure_of_all_calls(came_.script.statuses, tells_of_list);
     }
 
-    // A run that asks from a little before the last record finds that again. Otherwise that record is gone, or the
-    // service does not understand the cursor.
+    // A run that asks from a little before the last record finds that again. Otherwise the record is gone, or the
+    // service does not understand the cursor, or takes it for a time of another zone, and would hide the changes of
+    // some hours from each run. So the run asks from a day earlier. Where nothing has come, it goes back to a record so
+    // far behind that not all since then can be gone, and at last to the start. What that misses does not count as
+    // deleted, since the service may also have taken a right away.
     void look_for_last_records() {
-        if (!is_clean() || !asks_again_ || came_.script.state) return;
-        if (came_.tally.fetched == 0)
-            look_for_older_records();
-        else if (!came_.found.overlaps && !came_.script.more_records)
-            look_a_day_earlier();
-    }
-
-    // Others came, but none of the last ones. The service may take the cursor for a time of another zone, and would
-    // hide the changes of some hours from each run.
-    void look_a_day_earlier() {
+        const bool others_came = came_.tally.fetched > 0;
+        if (!is_clean() || !asks_again_ || came_.script.state || came_.found.overlaps) return;
+        if (others_came && came_.script.more_records) return;
+        const auto begin = *begin_;
         auto last = *came_.after;
         last.begin = cursor_to_ask_from(last.value, last.overlap + std::chrono::days(1));
+        if (!others_came) last.begin = std::min(*last.begin, cursor_far_behind(begin).value_or(*last.begin));
         // What changed since has come: the next run goes on behind it, even where a day is too much for this one.
         if (const auto& cursor = came_.found.greatest_cursor) last.value = bare_text(*cursor);
         read_after(std::move(last));
+        if (others_came || came_.found.greatest_cursor || !is_clean()) return;
+        read_after(std::nullopt);
+        const auto& greatest = came_.found.greatest_cursor;
+        if (greatest && !cursor_greater(stored_cursor(begin, *greatest), *greatest)) came_.misread_cursor = begin;
     }
 
-    // Nothing came. An older record tells why: if that comes, the service understands the cursor. If nothing comes
-    // either, the service may also have taken a right away, so what a reading from the start misses does not count as
-    // deleted.
-    void look_for_older_records() {
-        const auto begin = *begin_;
-        const auto has_come_since = [&] {
-            const auto& last = came_.found.greatest_cursor;
-            return last && !cursor_greater(stored_cursor(begin, *last), *last);
-        };
-        read_after(older_watermark(begin));
-        const bool is_understood = came_.found.greatest_cursor && !has_come_since();
-        if (came_.after && !is_understood && is_clean()) read_after(std::nullopt);
-        if (has_come_since()) came_.misread_cursor = begin;
-    }
-
-    // That of a record so far behind that not all since then can be gone.
-    std::optional<Watermark> older_watermark(const std::string& begin) const {
+    std::optional<std::string> cursor_far_behind(const std::string& begin) const {
         const auto column = std::ranges::find(plan_.mapping.columns, plan_.mapping.cursor_field, &MappedColumn::path);
         if (!plan_.sealed || column == plan_.mapping.columns.end() || column->transform) return std::nullopt;
         const auto sql = fmt::format(
@@ -161,7 +147,7 @@ class ProviderReader {
             sql::ident(column->name), sql::ident(plan_.stream.target_table));
         auto db = store_reader(basis_.caller.store);
         for (auto& row : db->query(sql, basis_.run.connection, begin))
-            return Watermark{.value = bare_text(row.json(0))};
+            return cursor_to_ask_from(bare_text(row.json(0)), {});
         return std::nullopt;
     }
 

@@ -57,6 +57,7 @@ class ProviderReader {
         }
         const bool has_learned = !basis_.request.dry_run && (is_clean() || came_.script.state);
         came_.records = has_learned ? loader_.known_records() : KnownRecords{.refused = came_.tally.refused};
+        if (before_.begins_anew()) came_.records.totals = came_.proof.totals;
     }
 
   private:
@@ -82,13 +83,12 @@ class ProviderReader {
         script.complete &= !came_.was_cancelled;
         if (!script.error) script.error = hidden_failure();
         script.complete &= !script.error;
-        came_.proof = reading_->proof(before_.records.totals);
-        if (!script.complete) came_.proof.unanswered = 0;
         // A dry run shows any number that may count the list, since an agent reads its answer.
+        came_.proof = reading_->proof(basis_.request.dry_run ? Reading::Numbers{{"", 0}} : before_.records.totals);
+        if (!script.complete) came_.proof.unanswered = 0;
         came_.stopped_early = std::nullopt;
         if (before_.begins_anew() && script.complete && !script.more_records)
-            came_.stopped_early =
-                reading_->open_end(basis_.request.dry_run ? Reading::Numbers{{"", 0}} : before_.records.totals);
+            came_.stopped_early = came_.proof.open_end;
         // A remote tool that answers with a sentence in place of its list has not lost all its records.
         if (const auto& said = basis_.provider.mcp.no_list; said && came_.tally.fetched == 0 && reads_everything())
             script.more_records = "the last answer held no list of records: " + *said;

@@ -81,7 +81,6 @@ KnownRecords RecordLoader::known_records() {
     finish();
     auto known = basis_.before.records;
     known.refused = tally_.refused;
-    if (basis_.before.begins_anew()) known.totals = reading_.totals(std::move(known.totals));
     if (kept_values_) known.absent_fields = kept_values_->absent_fields();
     if (!known.fields && basis_.before.begins_anew()) known.fields.emplace();
     for (std::size_t i = 0; known.fields && i < mapping_.columns.size(); ++i) {

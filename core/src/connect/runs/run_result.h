@@ -20,9 +20,6 @@ namespace tavro {
 enum class RunStatus { ok, partial, failed, cancelled };
 std::string_view status_word(RunStatus status);
 
-// What became of the stream's watermark after a real run.
-enum class WatermarkMove { no_candidate, not_asked, not_clean, written_back, outdated, advanced };
-
 // What a run did at its end to the rows of a sealed table. Both are absent after a run that did not end "ok".
 struct SealedTableEnd {
     std::optional<Settlement> settlement = {};
@@ -76,9 +73,10 @@ struct Verdict {
 struct Saved {
     std::optional<SealedTableEnd> sealed_table = {};
     bool state_saved = false;
-    WatermarkMove watermark = WatermarkMove::no_candidate;
-    std::optional<std::string> watermark_after = {};  // where it was advanced
-    bool is_read_again = false;                       // what this run has read, by the next one
+    // Where the stream's watermark stands now, or why it was not advanced. Absent where no record came to take a cursor
+    // from.
+    std::optional<std::string> watermark = {};
+    bool is_read_again = false;  // what this run has read, by the next one
 };
 
 // What is known of a run before it reads.
@@ -86,10 +84,8 @@ struct RunHead {
     StreamKey key;
     std::int64_t version;  // of the connector
     bool dry_run;
-    bool untrusted;                 // the records come from a remote MCP server
-    std::string batching_strategy;  // as the stream declares it, or empty
-    std::vector<std::string> key_columns;
-    std::optional<std::string> cursor_field;
+    bool untrusted;  // the records come from a remote MCP server
+    StreamSpec stream;
     std::int64_t id;
     std::optional<std::string> watermark_before;
     unsigned call_budget;
@@ -108,6 +104,9 @@ struct RunResult : RunHead, WhatCame, Verdict, Saved {
     Json tool_drift = nullptr;
     std::optional<std::string> server_sentence = {};
 };
+
+// For a run whose records have no cursor.
+std::string no_cursor_sentence(const std::string& cursor_field);
 
 // For a run whose records have `absent_fields`.
 std::string absent_fields_sentence(const std::vector<std::string>& columns);

@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include <functional>
 
 #include "base/text.h"
@@ -48,6 +50,11 @@ Watermark with_overlap(const RunBasis& basis, const std::string& cursor) {
     return {cursor, overlap_after(std::chrono::steady_clock::now() - basis.started, cursor)};
 }
 
+// As long as the code asked for, so there may be more.
+bool is_one_full_page(const Reading::Proof& proof) {
+    return proof.in_one_answer && proof.open_end && proof.open_end->greater.empty();
+}
+
 Watermark next_watermark(const RunBasis& basis, const WhatCame& came, const Verdict& verdict, bool is_read_again) {
     const auto cursor = bare_text(*came.found.greatest_cursor);
     if (is_read_again) {
@@ -55,7 +62,7 @@ Watermark next_watermark(const RunBasis& basis, const WhatCame& came, const Verd
         return {.value = cursor, .begin = from_start ? "" : cursor_to_ask_from(came.after->value, came.after->overlap)};
     }
     // What changes now comes behind a backlog, and a single full page may leave one.
-    if (came.script.more_records || came.proof.in_one_full_page) return {.value = cursor};
+    if (came.script.more_records || is_one_full_page(came.proof)) return {.value = cursor};
     return with_overlap(basis, cursor);
 }
 
@@ -66,25 +73,26 @@ bool gives_up_reading_again(const RunBasis& basis, const WhatCame& came, const V
            came.after->begin;
 }
 
-void advance_watermark(const RunBasis& basis, const WhatCame& came, const Verdict& verdict, Saved& saved) {
-    const auto& key = basis.request.key;
+// Gives what `Saved` tells of it.
+std::optional<std::string> advance_watermark(const RunBasis& basis, const WhatCame& came, const Verdict& verdict,
+                                             const Saved& saved) {
+    if (!basis.request.advance) return "NOT advanced (`advance=true` to advance it, after this check)";
     const auto save = [&](const Watermark& watermark) {
-        return save_if_current(basis, [&](db::Connection& db) { save_watermark(db, key, watermark); });
+        return save_if_current(basis, [&](db::Connection& db) { save_watermark(db, basis.request.key, watermark); });
     };
     if (gives_up_reading_again(basis, came, verdict)) save(with_overlap(basis, came.after->value));
-    const bool is_settled = !saved.sealed_table || !saved.sealed_table->error;
-    if (!verdict.counts_as_read || !is_settled) {
-        saved.watermark = WatermarkMove::not_clean;
-    } else if (!came.found.greatest_cursor) {
-        saved.watermark = WatermarkMove::no_candidate;
-    } else if (came.tally.to_read_again > 0) {
-        saved.watermark = WatermarkMove::written_back;
-    } else if (const auto next = next_watermark(basis, came, verdict, saved.is_read_again); !save(next)) {
-        saved.watermark = WatermarkMove::outdated;
-    } else {
-        saved.watermark = WatermarkMove::advanced;
-        saved.watermark_after = next.value;
+    if (!verdict.counts_as_read || (saved.sealed_table && saved.sealed_table->error))
+        return "NOT advanced: the run is incomplete, in error or has rejections";
+    if (!came.found.greatest_cursor) {
+        const auto& field = basis.plan.stream.incremental.cursor_field;
+        if (!field || came.tally.fetched == 0) return std::nullopt;
+        return "NOT advanced: " + no_cursor_sentence(*field);
     }
+    if (const auto count = came.tally.to_read_again; count > 0)
+        return fmt::format(
+            "NOT advanced: {} of the records were written back meanwhile, and the next run reads them again", count);
+    const auto next = next_watermark(basis, came, verdict, saved.is_read_again);
+    return save(next) ? next.value : "NOT advanced: the connector or the connection changed during the run";
 }
 
 }  // namespace
@@ -92,7 +100,7 @@ void advance_watermark(const RunBasis& basis, const WhatCame& came, const Verdic
 // Writes of their own: what one of them saved stays when the next one fails. The rows come first, since no run that
 // begins with a cursor would find those that are missing now.
 Saved save_progress(const RunBasis& basis, const WhatCame& came, const Verdict& verdict) {
-    Saved saved{.watermark = WatermarkMove::not_asked, .is_read_again = verdict.must_read_again};
+    Saved saved{.is_read_again = verdict.must_read_again};
     keep_masked_texts(basis.provider);
     if (basis.plan.sealed) {
         saved.sealed_table = settle(basis, came, verdict);
@@ -102,7 +110,7 @@ Saved save_progress(const RunBasis& basis, const WhatCame& came, const Verdict& 
             settlement && verdict.deleted.missing_since == kAllMissing && settlement->missed_once > 0;
     }
     saved.state_saved = save_state(basis, came);
-    if (basis.request.advance) advance_watermark(basis, came, verdict, saved);
+    saved.watermark = advance_watermark(basis, came, verdict, saved);
     const auto& before = basis.before;
     const bool reads_anew = must_read_anew(before, came.records);
     if ((verdict.counts_as_read || saved.state_saved) && (reads_anew || came.records != before.records))

@@ -190,7 +190,7 @@ class Stream {
             proof = reading->proof(totals_);
         }
         if (proof.came_again > 0 && !trusts_) return false;
-        if (!since) totals_ = reading->totals(totals_);
+        if (!since) totals_ = proof.totals;
         const bool moves_on = habits_.progress == Progress::watermark;
         const int missing_since = trusts_ || (moves_on ? proof.in_one_answer : proof.is_whole) ? run_ : last_whole_;
         bool is_read_again = proof.may_have_skipped && !trusts_;

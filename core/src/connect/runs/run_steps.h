@@ -20,7 +20,7 @@ struct RunBasis {
     ProviderCallContext& provider;
     const StreamProgress& before;  // where the earlier runs left off
     const StreamRun& run;
-    std::chrono::steady_clock::time_point started;
+    std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();
 };
 
 // Where a run begins after these ones, as the code gets it in `ctx.cursor`; none for the start.

@@ -27,20 +27,17 @@ bool stands_still(const RunBasis& basis, const WhatCame& came) {
     return basis.plan.stream.incremental.cursor_field || !is_mcp_connector(basis.plan.snapshot.spec());
 }
 
-// Code that reads a web service may bring several versions of a record on purpose, and the last one counts. What a
-// remote tool lists are different things.
-bool has_lost_records(const RunBasis& basis, const WhatCame& came) {
-    return is_mcp_connector(basis.plan.snapshot.spec()) && came.found.same_key > 0;
-}
-
 // Before the records themselves are looked at.
-RunStatus status_of_reading(const RunBasis& basis, const WhatCame& came, bool stands_still) {
+RunStatus status_of_reading(const RunBasis& basis, const WhatCame& came) {
     if (came.was_cancelled) return RunStatus::cancelled;
     if (came.script.error) return RunStatus::failed;
     if (basis.request.dry_run) return came.tally.rejected > 0 ? RunStatus::partial : RunStatus::ok;
+    // Code that reads a web service may bring several versions of a record on purpose, and the last one counts. What a
+    // remote tool lists are different things.
+    const bool has_lost_records = is_mcp_connector(basis.plan.snapshot.spec()) && came.found.same_key > 0;
     const bool lacks_records = !came.script.complete || came.tally.key_missing > 0 || came.proof.came_again > 0 ||
-                               came.lacks_pages() || came.misread_cursor || has_lost_records(basis, came);
-    return lacks_records || stands_still ? RunStatus::partial : RunStatus::ok;
+                               came.lacks_pages() || came.misread_cursor || has_lost_records;
+    return lacks_records ? RunStatus::partial : RunStatus::ok;
 }
 
 std::string_view cause_of_failure(const RunBasis& basis, const WhatCame& came) {
@@ -105,8 +102,7 @@ std::optional<int> refusal_of_secrets(const RunBasis& basis, const WhatCame& cam
 }
 
 Verdict judge(const RunBasis& basis, const WhatCame& came) {
-    Verdict verdict{.stands_still = !basis.request.dry_run && stands_still(basis, came)};
-    verdict.status = status_of_reading(basis, came, verdict.stands_still);
+    Verdict verdict{.status = status_of_reading(basis, came)};
     if (verdict.status == RunStatus::failed) {
         verdict.cause = cause_of_failure(basis, came);
         verdict.cut_short = came.refused_for_now || basis.provider.last_call != LastCall::answered ||
@@ -114,6 +110,7 @@ Verdict judge(const RunBasis& basis, const WhatCame& came) {
     }
     verdict.cut_short |= verdict.status == RunStatus::cancelled;
     if (basis.request.dry_run || verdict.status != RunStatus::ok) return verdict;
+    if (stands_still(basis, came)) return {.status = RunStatus::partial, .stands_still = true};
 
     verdict.counts_as_read = true;
     verdict.must_read_again = came.proof.may_have_skipped && !moves_on(basis, came);

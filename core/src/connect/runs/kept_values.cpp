@@ -16,11 +16,11 @@ KeptValues::KeptValues(const Caller& caller, const StreamRun& run, const StreamP
     for (const auto& column : before.records.absent_fields) columns_.push_back({.name = column, .is_kept = true});
 }
 
-void KeptValues::leave_out(const std::vector<const MappedColumn*>& unseen, std::vector<Json>& rows) {
+void KeptValues::leave_out(const std::vector<std::string>& unseen, std::vector<Json>& rows) {
     if (std::exchange(must_look_, false)) look(unseen);
     std::vector<std::string> seen;
     std::erase_if(columns_, [&](const Column& column) {
-        if (std::ranges::find(unseen, column.name, &MappedColumn::name) != unseen.end()) return false;
+        if (contains(unseen, column.name)) return false;
         if (column.is_kept) seen.push_back(column.name);
         return true;
     });
@@ -32,18 +32,19 @@ void KeptValues::leave_out(const std::vector<const MappedColumn*>& unseen, std::
             for (auto& row : rows) row.erase(column.name);
 }
 
-void KeptValues::look(const std::vector<const MappedColumn*>& unseen) {
+void KeptValues::look(const std::vector<std::string>& unseen) {
     const auto& fields = before_.records.fields;
     columns_.clear();
-    for (const auto* column : unseen) {
-        const bool is_written = run_.shape.write && contains(writable_columns(run_.shape), column->name);
-        const bool was_given = fields ? fields->contains(column->path) : !is_written;
-        const bool was_absent = contains(before_.records.absent_fields, column->name);
+    for (const auto& column : unseen) {
+        const auto path = member(*run_.shape.paths, column).get<std::string>();
+        const bool is_written = run_.shape.write && contains(writable_columns(run_.shape), column);
+        const bool was_given = fields ? fields->contains(path) : !is_written;
+        const bool was_absent = contains(before_.records.absent_fields, column);
         if (was_given || is_written)
-            columns_.push_back({.name = column->name,
+            columns_.push_back({.name = column,
                                 .was_given = was_given,
-                                .is_optional = fields && was_given && fields->at(column->path) && !was_absent,
-                                .is_foreign = has_foreign_value(*column),
+                                .is_optional = fields && was_given && fields->at(path) && !was_absent,
+                                .is_foreign = has_foreign_value(column),
                                 .is_kept = !was_given || (was_absent && !before_.begins_anew())});
     }
 }
@@ -68,10 +69,10 @@ void KeptValues::find_gone(const std::vector<Json>& rows) {
     }
 }
 
-bool KeptValues::has_foreign_value(const MappedColumn& column) const {
+bool KeptValues::has_foreign_value(const std::string& column) const {
     const auto sql = fmt::format(
         "SELECT EXISTS (SELECT 1 FROM {} WHERE _connection=? AND _deleted_at IS NULL AND {} IS NOT NULL AND {})",
-        sql::ident(run_.shape.target_table), sql::ident(column.name), is_of_earlier_source(run_));
+        sql::ident(run_.shape.target_table), sql::ident(column), is_of_earlier_source(run_));
     return store_reader(caller_.store)->count(sql, run_.connection) > 0;
 }
 

@@ -5,7 +5,6 @@
 
 #include "connections/stream_progress.h"
 #include "policy/caller.h"
-#include "runs/record_mapping.h"
 #include "runs/sealed_rows.h"
 
 namespace tavro {
@@ -21,7 +20,7 @@ class KeptValues {
 
     // Takes the columns out of the rows that are about to be written. `unseen` are those whose field no record of the
     // run has had so far.
-    void leave_out(const std::vector<const MappedColumn*>& unseen, std::vector<Json>& rows);
+    void leave_out(const std::vector<std::string>& unseen, std::vector<Json>& rows);
 
     // After the last row: the columns whose field is gone.
     std::vector<std::string> absent_fields() const;
@@ -35,9 +34,9 @@ class KeptValues {
         bool is_kept = false;
     };
 
-    void look(const std::vector<const MappedColumn*>& unseen);
+    void look(const std::vector<std::string>& unseen);
     void find_gone(const std::vector<Json>& rows);
-    bool has_foreign_value(const MappedColumn& column) const;
+    bool has_foreign_value(const std::string& column) const;
 
     const Caller& caller_;
     const StreamRun& run_;

@@ -90,13 +90,12 @@ class ProviderReader {
         if (before_.begins_anew() && script.complete && !script.more_records)
             came_.stopped_early = came_.proof.open_end;
         // A remote tool that answers with a sentence in place of its list has not lost all its records.
-        if (const auto& said = basis_.provider.mcp.no_list; said && came_.tally.fetched == 0 && reads_everything())
+        if (const auto& said = basis_.provider.mcp.no_list;
+            said && came_.tally.fetched == 0 && before_.begins_anew() && !script.state && came_.is_complete())
             script.more_records = "the last answer held no list of records: " + *said;
     }
 
     bool is_clean() const { return came_.script.complete && !came_.script.error && came_.tally.key_missing == 0; }
-
-    bool reads_everything() const { return before_.begins_anew() && !came_.script.state && came_.is_complete(); }
 
     // Code may take a refusal for the end of its list. Some services answer 404 where a list is empty, or 304 where
     // nothing has changed, so that fails no run, but it marks no row as deleted either. What the service refuses may
@@ -106,7 +105,7 @@ class ProviderReader {
     std::optional<std::string> hidden_failure() const {
         const auto& last = came_.found.greatest_cursor;
         if (basis_.request.dry_run && plan_.mapping.cursor_is_time && last && last->is_string() &&
-            !is_time(last->text()))
+            cursor_to_ask_from(last->text(), {}) == last->text())
             return fmt::format(
                 "`{}` is no time that a run can read: let the code emit such as 2026-12-30T05:18:29, and ask the "
                 "service in its own form for what changed since `ctx.cursor`",

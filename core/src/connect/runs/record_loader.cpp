@@ -68,10 +68,11 @@ void RecordLoader::add_rows(std::span<const std::string> records) {
 void RecordLoader::finish() {
     if (waiting_.empty()) return;
     for (const auto& field : fitted_.fit(waiting_)) tally_.note_unmapped(field);
-    if (kept_values_) kept_values_->leave_out(unseen_columns(), waiting_);
+    if (kept_values_) kept_values_->leave_out(mapping_never_matched(mapping_, tally_), waiting_);
     for (std::span<const Json> rest = waiting_; !rest.empty() && !cancel_.stop_requested();
          rest = rest.subspan(std::min(kChunkRows, rest.size())))
         write_chunk(rest.first(std::min(kChunkRows, rest.size())));
+    tally_.is_cut |= cancel_.stop_requested();
     waiting_.clear();
     waiting_size_ = 0;
     last_write_ = std::chrono::steady_clock::now();
@@ -113,13 +114,6 @@ std::vector<Json> RecordLoader::table_rows(RowsResult& mapped) const {
     return rows;
 }
 
-std::vector<const MappedColumn*> RecordLoader::unseen_columns() const {
-    std::vector<const MappedColumn*> columns;
-    for (std::size_t i = 0; i < tally_.misses.size(); ++i)
-        if (tally_.misses[i] == tally_.fetched) columns.push_back(&mapping_.columns[i]);
-    return columns;
-}
-
 // A chunk that fails is repeated row by row, to find the rows that the table refuses and to keep the others.
 void RecordLoader::write_chunk(std::span<const Json> rows) {
     try {
@@ -159,12 +153,11 @@ std::string RecordLoader::id_of(const Json& row) const {
     return id.is_string() ? id.get<std::string>() : record_id(basis_.run.shape, row);
 }
 
-// A record overwrites the row of an earlier one that has the same key.
 void RecordLoader::count_written(std::span<const Json> rows) {
     for (const auto& row : rows) {
         const auto id = id_of(row);
         tally_.refused.erase(id);
-        ++(written_keys_.insert(std::hash<std::string>()(id)).second ? tally_.rows_written : tally_.overwritten);
+        tally_.rows_written += written_keys_.insert(std::hash<std::string>()(id)).second;
     }
 }
 

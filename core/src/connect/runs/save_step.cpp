@@ -42,17 +42,12 @@ SealedTableEnd settle(const RunBasis& basis, const WhatCame& came, const Verdict
 bool save_state(const RunBasis& basis, const WhatCame& came) {
     const auto& state = came.script.state;
     if (!state || came.lacks_pages() || came.proof.came_again > 0) return false;
-    if (came.tally.lacks_rows() || came.tally.to_read_again > 0) return false;
+    if (came.tally.is_cut || came.tally.to_read_again > 0) return false;
     return save_if_current(basis, [&](db::Connection& db) { save_stream_state(db, basis.request.key, *state); });
 }
 
 Watermark with_overlap(const RunBasis& basis, const std::string& cursor) {
     return {cursor, overlap_after(std::chrono::steady_clock::now() - basis.started, cursor)};
-}
-
-// As long as the code asked for, so there may be more.
-bool is_one_full_page(const Reading::Proof& proof) {
-    return proof.in_one_answer && proof.open_end && proof.open_end->greater.empty();
 }
 
 Watermark next_watermark(const RunBasis& basis, const WhatCame& came, const Verdict& verdict, bool is_read_again) {
@@ -61,16 +56,10 @@ Watermark next_watermark(const RunBasis& basis, const WhatCame& came, const Verd
         const bool from_start = !came.after || verdict.held_back;
         return {.value = cursor, .begin = from_start ? "" : cursor_to_ask_from(came.after->value, came.after->overlap)};
     }
-    // What changes now comes behind a backlog, and a single full page may leave one.
-    if (came.script.more_records || is_one_full_page(came.proof)) return {.value = cursor};
+    // What changes now comes behind a backlog, and a single page as long as the code asked for may leave one.
+    const auto& [proof, end] = std::tie(came.proof, came.proof.open_end);
+    if (came.script.more_records || (proof.in_one_answer && end && end->greater.empty())) return {.value = cursor};
     return with_overlap(basis, cursor);
-}
-
-// Where all that must be read again is too much for one run, the stream would stand still. What changed since the last
-// run comes first then.
-bool gives_up_reading_again(const RunBasis& basis, const WhatCame& came, const Verdict& verdict) {
-    return verdict.status == RunStatus::partial && !came.script.complete && !basis.request.max_pages && came.after &&
-           came.after->begin;
 }
 
 // Gives what `Saved` tells of it.
@@ -80,7 +69,11 @@ std::optional<std::string> advance_watermark(const RunBasis& basis, const WhatCa
     const auto save = [&](const Watermark& watermark) {
         return save_if_current(basis, [&](db::Connection& db) { save_watermark(db, basis.request.key, watermark); });
     };
-    if (gives_up_reading_again(basis, came, verdict)) save(with_overlap(basis, came.after->value));
+    // Where all that must be read again is too much for one run, the stream would stand still. What changed since the
+    // last run comes first then.
+    const bool reached_limit = verdict.status == RunStatus::partial && !came.script.complete;
+    if (reached_limit && !basis.request.max_pages && came.after && came.after->begin)
+        save(with_overlap(basis, came.after->value));
     if (!verdict.counts_as_read || (saved.sealed_table && saved.sealed_table->error))
         return "NOT advanced: the run is incomplete, in error or has rejections";
     if (!came.found.greatest_cursor) {

@@ -3,11 +3,11 @@
 #include <string>
 #include <vector>
 
-#include "connections/stream_progress.h"
-#include "policy/caller.h"
-#include "runs/sealed_rows.h"
+#include "base/json.h"
 
 namespace tavro {
+
+struct RunBasis;
 
 // A field that no record of a run has is empty in all of them, or the service has renamed it or lost it for a day. A
 // row loses its value only where two facts meet: its record was edited, and the service has left the field out of some
@@ -15,8 +15,8 @@ namespace tavro {
 // column. So they do in one that people write, while no record has ever had its field.
 class KeptValues {
   public:
-    // What the references name must outlive this.
-    KeptValues(const Caller& caller, const StreamRun& run, const StreamProgress& before);
+    // The basis must outlive this.
+    explicit KeptValues(const RunBasis& basis);
 
     // Takes the columns out of the rows that are about to be written. `unseen` are those whose field no record of the
     // run has had so far.
@@ -38,9 +38,7 @@ class KeptValues {
     void find_gone(const std::vector<Json>& rows);
     bool has_foreign_value(const std::string& column) const;
 
-    const Caller& caller_;
-    const StreamRun& run_;
-    const StreamProgress& before_;
+    const RunBasis& basis_;
     bool must_look_ = true;
     std::vector<Column> columns_;  // those that no record of the run has had so far
 };

@@ -31,18 +31,12 @@ std::size_t key_hash(const StreamSpec& stream, const Json& row) {
 
 RecordLoader::RecordLoader(const RunBasis& basis, const std::optional<CellFormat>& file_cells, Reading& reading,
                            RunTally& tally)
-    : basis_(basis),
-      mapping_(basis.plan.mapping),
-      cancel_(basis.provider.cancel),
-      file_cells_(file_cells),
-      reading_(reading),
-      tally_(tally),
-      fitted_(basis.caller, basis.run, mapping_, basis.request.dry_run) {
-    tally_.misses.resize(mapping_.columns.size());
-    tally_.left_out.resize(mapping_.columns.size());
+    : basis_(basis), file_cells_(file_cells), reading_(reading), tally_(tally), fitted_(basis) {
+    tally_.misses.resize(basis.plan.mapping.columns.size());
+    tally_.left_out.resize(basis.plan.mapping.columns.size());
     if (basis.request.dry_run) return;
     if (!basis.before.begins_anew()) tally_.refused = basis.before.records.refused;
-    if (basis.plan.sealed) kept_values_.emplace(basis.caller, basis.run, basis.before);
+    if (basis.plan.sealed) kept_values_.emplace(basis);
 }
 
 void RecordLoader::add(std::span<const std::string> records) {
@@ -52,7 +46,7 @@ void RecordLoader::add(std::span<const std::string> records) {
 
 void RecordLoader::add_rows(std::span<const std::string> records) {
     const auto key_missing = tally_.key_missing;
-    auto mapped = records_to_rows(mapping_, records, file_cells_, std::move(tally_));
+    auto mapped = records_to_rows(basis_.plan.mapping, records, file_cells_, std::move(tally_));
     static_cast<RecordCounts&>(tally_) = std::move(mapped);
     if (const auto count = tally_.key_missing - key_missing; count > 0)
         reject(count, {{"reason", "key missing from the record"}, {"count", count}});
@@ -68,11 +62,11 @@ void RecordLoader::add_rows(std::span<const std::string> records) {
 void RecordLoader::finish() {
     if (waiting_.empty()) return;
     for (const auto& field : fitted_.fit(waiting_)) tally_.note_unmapped(field);
-    if (kept_values_) kept_values_->leave_out(mapping_never_matched(mapping_, tally_), waiting_);
-    for (std::span<const Json> rest = waiting_; !rest.empty() && !cancel_.stop_requested();
+    if (kept_values_) kept_values_->leave_out(mapping_never_matched(basis_.plan.mapping, tally_), waiting_);
+    for (std::span<const Json> rest = waiting_; !rest.empty() && !basis_.provider.cancel.stop_requested();
          rest = rest.subspan(std::min(kChunkRows, rest.size())))
         write_chunk(rest.first(std::min(kChunkRows, rest.size())));
-    tally_.is_cut |= cancel_.stop_requested();
+    tally_.is_cut |= basis_.provider.cancel.stop_requested();
     waiting_.clear();
     waiting_size_ = 0;
     last_write_ = std::chrono::steady_clock::now();
@@ -84,8 +78,8 @@ KnownRecords RecordLoader::known_records() {
     known.refused = tally_.refused;
     if (kept_values_) known.absent_fields = kept_values_->absent_fields();
     if (!known.fields && basis_.before.begins_anew()) known.fields.emplace();
-    for (std::size_t i = 0; known.fields && i < mapping_.columns.size(); ++i) {
-        const auto& column = mapping_.columns[i];
+    for (std::size_t i = 0; known.fields && i < basis_.plan.mapping.columns.size(); ++i) {
+        const auto& column = basis_.plan.mapping.columns[i];
         const bool is_given = tally_.misses[i] < tally_.fetched;
         if (is_given || contains(known.absent_fields, column.name))
             known.fields->try_emplace(column.path).first->second |= is_given && tally_.left_out[i];
@@ -117,7 +111,7 @@ std::vector<Json> RecordLoader::table_rows(RowsResult& mapped) const {
 // A chunk that fails is repeated row by row, to find the rows that the table refuses and to keep the others.
 void RecordLoader::write_chunk(std::span<const Json> rows) {
     try {
-        while (!rows.empty() && !cancel_.stop_requested()) {
+        while (!rows.empty() && !basis_.provider.cancel.stop_requested()) {
             const auto written = write(rows);
             count_written(rows.first(written.count));
             tally_.to_read_again += written.to_read_again;
@@ -130,7 +124,8 @@ void RecordLoader::write_chunk(std::span<const Json> rows) {
         // again.
         if (is_unfinished(error)) throw;
         if (rows.size() == 1) return refuse(rows[0], error);
-        for (std::size_t i = 0; i < rows.size() && !cancel_.stop_requested(); ++i) write_chunk(rows.subspan(i, 1));
+        for (std::size_t i = 0; i < rows.size() && !basis_.provider.cancel.stop_requested(); ++i)
+            write_chunk(rows.subspan(i, 1));
     }
 }
 

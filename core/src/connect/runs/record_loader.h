@@ -65,8 +65,6 @@ class RecordLoader {
     void reject(std::size_t count, Json sample);
 
     const RunBasis& basis_;
-    const RecordMapping& mapping_;
-    const std::stop_token cancel_;  // drops the rest of a batch
     const std::optional<CellFormat>& file_cells_;
     Reading& reading_;
     RunTally& tally_;

@@ -277,8 +277,11 @@ RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::st
             continue;
         }
         note_left_out(mapping, record, row, result);
-        result.rows.push_back(std::move(row));
+        std::string key;
+        for (const auto& column : mapping.key_columns) key += bare_text(member(row, column)) + '\n';
+        result.keys.push_back(std::hash<std::string>()(key));
         result.contents.push_back(std::hash<std::string>()(text));
+        result.rows.push_back(std::move(row));
         if (mapping.raw) result.raws.push_back(std::move(record));
     }
     return result;

@@ -89,10 +89,10 @@ struct RecordCounts {
 };
 
 struct RowsResult : RecordCounts {
-    std::vector<Json> rows = {};             // each {column: value}, in the order of the mapping
-    std::vector<Json> raws = {};             // the record of each row; empty unless the stream keeps them
-    std::vector<std::size_t> contents = {};  // a hash of the record of each row
-    std::vector<Json> cursors = {};          // of the records whose cursor can be the time of a change
+    std::vector<Json> rows = {};                        // each {column: value}, in the order of the mapping
+    std::vector<Json> raws = {};                        // the record of each row; empty unless the stream keeps them
+    std::vector<std::size_t> keys = {}, contents = {};  // of the record of each row, as hashes
+    std::vector<Json> cursors = {};                     // of the records whose cursor can be the time of a change
 };
 
 // The records are JSON texts, as the sandbox gives them, and are counted after those `before`. When the code has read a

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <ranges>
 
 #include "connections/connections.h"
 #include "connections/last_runs.h"

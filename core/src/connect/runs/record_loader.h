@@ -2,12 +2,10 @@
 
 #include <chrono>
 #include <cstddef>
-#include <functional>
 #include <map>
 #include <optional>
 #include <set>
 #include <span>
-#include <stop_token>
 #include <string>
 #include <unordered_set>
 #include <vector>
@@ -28,7 +26,7 @@ struct RunBasis;
 
 // What became of the records of a run.
 struct RunTally : RecordCounts {
-    std::size_t rows_written = 0;  // a later record may have taken the row of an earlier one
+    std::size_t rows_written = 0;  // each once, however many records had its key
     std::size_t rejected = 0;      // records without a key, and rows that the table refused
     Json rejects_sample = Json::array();
     std::map<std::string, std::string> refused = {};  // as in KnownRecords

@@ -87,6 +87,34 @@ TEST(Reading, CountsWhatAListWithoutAFixedOrderRepeats) {
     }
 }
 
+// Beside the records stand others that each page repeats, and the next page has another path.
+TEST(Reading, FindsTheListOfWhatWasEmitted) {
+    Reading reading;
+    const std::pair<const char*, std::vector<int>> pages[] = {{"/query", {11, 12}}, {"/query/01gD-2", {13}}};
+    for (const auto& [path, ids] : pages) {
+        reading.answered({"GET", path, "null", "null"},
+                         json_text({{"size", 3}, {"data", ids}, {"included", {{{"author", 1}}, {{"author", 2}}}}}));
+        reading.emitted(records_of(ids));
+    }
+    const auto proof = reading.proof({{"size", 0}});
+    EXPECT_TRUE(proof.is_whole);
+    EXPECT_EQ(proof.came_again, 0);
+    EXPECT_FALSE(proof.open_end);
+}
+
+// Records that are members of an object stand in no list, but may have lists of their own.
+TEST(Reading, TakesNoListOfARecordForTheRecords) {
+    Reading reading;
+    for (const int page : {1, 2}) {
+        const int id = 10 * page;
+        const Json record = {{"id", id}, {"stars", 2}, {"tags", {"a", "b"}}};
+        reading.answered({"GET", "/a", json_text({{"page", page}}), "null"},
+                         json_text({{"items", {{"k" + std::to_string(id), record}, {"other", {{"id", id + 1}}}}}}));
+        reading.emitted(records_of({id, id + 1}));
+    }
+    EXPECT_TRUE(reading.proof({}).may_have_skipped);
+}
+
 // The greatest number of a record ran along with the count until one was deleted, and a duration was right by chance.
 TEST(Reading, IsNotMisledByNumbersThatCountedTheListForAWhile) {
     Reading reading;

@@ -112,7 +112,10 @@ TEST(Reading, TakesNoListOfARecordForTheRecords) {
                          json_text({{"items", {{"k" + std::to_string(id), record}, {"other", {{"id", id + 1}}}}}}));
         reading.emitted(records_of({id, id + 1}));
     }
-    EXPECT_TRUE(reading.proof({}).may_have_skipped);
+    const auto proof = reading.proof({{"items.k10.stars", 0}});
+    EXPECT_TRUE(proof.may_have_skipped);
+    EXPECT_FALSE(proof.open_end);
+    EXPECT_EQ(proof.totals.size(), 1U) << "what they hold counts no list";
 }
 
 // The greatest number of a record ran along with the count until one was deleted, and a duration was right by chance.

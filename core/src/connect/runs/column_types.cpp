@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "catalog/stream_tables.h"
 #include "catalog/tables.h"
+#include "runs/run_steps.h"
 
 namespace tavro {
 
@@ -113,8 +114,8 @@ std::string retype_column(db::Connection& db, std::string_view table, std::strin
     return type_of_column(db, table, column).value_or("");
 }
 
-FittedRows::FittedRows(const Caller& caller, const StreamRun& run, const RecordMapping& mapping, bool dry_run)
-    : caller_(caller), run_(run), dry_run_(dry_run) {
+FittedRows::FittedRows(const RunBasis& basis) : basis_(basis) {
+    const auto& mapping = basis.plan.mapping;
     for (const auto& column : mapping.columns)
         if (column.is_learned && column.type != kText && follows_values(column.type))
             columns_.push_back(
@@ -122,6 +123,7 @@ FittedRows::FittedRows(const Caller& caller, const StreamRun& run, const RecordM
 }
 
 std::set<std::string> FittedRows::fit(std::vector<Json>& rows) {
+    const bool dry_run = basis_.request.dry_run;
     std::set<std::string> fields;
     for (auto& row : rows) {
         for (auto& column : columns_) {
@@ -129,11 +131,11 @@ std::set<std::string> FittedRows::fit(std::vector<Json>& rows) {
             if (column.type == kText || found == row.end()) continue;
             *found = with_meant_number(std::move(*found), column.decimals);
             const bool is_number = found->is_number() && column.type == kInteger;
-            if (!has_place(*found, column.type) && !dry_run_ && (is_number || column.is_key))
+            if (!has_place(*found, column.type) && !dry_run && (is_number || column.is_key))
                 widen(column, is_number ? kReal : kText);
             if (has_place(*found, column.type)) continue;
             // The dry run of a change that the real one makes tells of no loss.
-            if (!dry_run_) fields.insert(column.field);
+            if (!dry_run) fields.insert(column.field);
             *found = nullptr;
         }
     }
@@ -142,8 +144,8 @@ std::set<std::string> FittedRows::fit(std::vector<Json>& rows) {
 
 // Another run of the stream may have done it already.
 void FittedRows::widen(Column& column, std::string_view type) const {
-    const auto& table = run_.shape.target_table;
-    column.type = with_writer(caller_.store, caller_.person.email, [&](db::Connection& db) {
+    const auto& table = basis_.run.shape.target_table;
+    column.type = with_writer(basis_.caller.store, basis_.caller.person.email, [&](db::Connection& db) {
         const auto now = type_of_column(db, table, column.name).value_or("");
         return now == type || now == kText ? now : retype_column(db, table, column.name, type, column.decimals);
     });

@@ -45,11 +45,13 @@ void note_learned_column(db::Connection& db, std::string_view table, std::string
 std::string retype_column(db::Connection& db, std::string_view table, std::string_view column, std::string_view type,
                           int decimals = 0);
 
+struct RunBasis;
+
 // Makes the rows of a run fit the columns whose types follow from earlier values.
 class FittedRows {
   public:
-    // What the references name must outlive this.
-    FittedRows(const Caller& caller, const StreamRun& run, const RecordMapping& mapping, bool dry_run);
+    // The basis must outlive this.
+    explicit FittedRows(const RunBasis& basis);
 
     // A column of whole numbers that gets a fraction holds any number from then on, and a key that gets a text any
     // text. Another column stays empty where a text comes, because one text among its numbers would make every
@@ -64,9 +66,7 @@ class FittedRows {
     };
     void widen(Column& column, std::string_view type) const;
 
-    const Caller& caller_;
-    const StreamRun& run_;
-    const bool dry_run_;
+    const RunBasis& basis_;
     std::vector<Column> columns_;
 };
 

@@ -3,12 +3,11 @@
 #include <string>
 #include <vector>
 
-#include "connections/stream_progress.h"
-#include "policy/caller.h"
-#include "runs/record_mapping.h"
-#include "runs/sealed_rows.h"
+#include "base/json.h"
 
 namespace tavro {
+
+struct RunBasis;
 
 // A field that no record of a run has is empty in all of them, or the service has renamed it or lost it for a day. A
 // row loses its value only where two facts meet: its record was edited, and the service has left the field out of some
@@ -16,12 +15,12 @@ namespace tavro {
 // column. So they do in one that people write, while no record has ever had its field.
 class KeptValues {
   public:
-    // What the references name must outlive this.
-    KeptValues(const Caller& caller, const StreamRun& run, const StreamProgress& before);
+    // The basis must outlive this.
+    explicit KeptValues(const RunBasis& basis);
 
     // Takes the columns out of the rows that are about to be written. `unseen` are those whose field no record of the
     // run has had so far.
-    void leave_out(const std::vector<const MappedColumn*>& unseen, std::vector<Json>& rows);
+    void leave_out(const std::vector<std::string>& unseen, std::vector<Json>& rows);
 
     // After the last row: the columns whose field is gone.
     std::vector<std::string> absent_fields() const;
@@ -35,13 +34,11 @@ class KeptValues {
         bool is_kept = false;
     };
 
-    void look(const std::vector<const MappedColumn*>& unseen);
+    void look(const std::vector<std::string>& unseen);
     void find_gone(const std::vector<Json>& rows);
-    bool has_foreign_value(const MappedColumn& column) const;
+    bool has_foreign_value(const std::string& column) const;
 
-    const Caller& caller_;
-    const StreamRun& run_;
-    const StreamProgress& before_;
+    const RunBasis& basis_;
     bool must_look_ = true;
     std::vector<Column> columns_;  // those that no record of the run has had so far
 };

@@ -170,7 +170,7 @@ void note_unmapped(const RecordMapping& mapping, const Json& record, RowsResult&
     if (!mapping.mapped_members || !record.is_object()) return;
     for (const auto& [member, value] : record.items())
         if (!member.empty() && !value.is_structured() && !value.is_null() && !mapping.mapped_members->contains(member))
-            result.unmapped.insert(member);
+            result.note_unmapped(member);
 }
 
 // Many services tell of a deleted record no more than its key, which says nothing of the others.
@@ -196,6 +196,11 @@ std::string cursor_order_text(const Json& value) {
 }
 
 }  // namespace
+
+void RecordCounts::note_unmapped(std::string_view member) {
+    constexpr std::size_t kMostUnmapped = 50, kNameCharacters = 60;
+    if (unmapped.size() < kMostUnmapped) unmapped.emplace(first_chars(member, kNameCharacters));
+}
 
 Json column_value(const Json& found, std::string_view type) { return typed(found, type, std::nullopt); }
 
@@ -252,11 +257,11 @@ void check_fetch_transforms(db::Connection& db, const StreamSpec& stream) {
 }
 
 RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::string> records,
-                           std::optional<CellFormat> file_cells) {
+                           std::optional<CellFormat> file_cells, RecordCounts before) {
     if (file_cells) file_cells->no_value = mapping.no_value;
     const auto now = Clock::now();
-    RowsResult result;
-    result.count = records.size();
+    RowsResult result{std::move(before)};
+    result.fetched += records.size();
     result.misses.resize(mapping.columns.size());
     result.left_out.resize(mapping.columns.size());
     for (const auto& text : records) {
@@ -272,18 +277,20 @@ RowsResult records_to_rows(const RecordMapping& mapping, std::span<const std::st
             continue;
         }
         note_left_out(mapping, record, row, result);
-        result.rows.push_back(std::move(row));
+        std::string key;
+        for (const auto& column : mapping.key_columns) key += bare_text(member(row, column)) + '\n';
+        result.keys.push_back(std::hash<std::string>()(key));
         result.contents.push_back(std::hash<std::string>()(text));
+        result.rows.push_back(std::move(row));
         if (mapping.raw) result.raws.push_back(std::move(record));
     }
     return result;
 }
 
-std::vector<std::string> mapping_never_matched(const RecordMapping& mapping, std::span<const std::size_t> misses,
-                                               std::size_t records) {
+std::vector<std::string> mapping_never_matched(const RecordMapping& mapping, const RecordCounts& records) {
     std::vector<std::string> columns;
-    for (std::size_t i = 0; records > 0 && i < misses.size(); ++i)
-        if (misses[i] == records) columns.push_back(mapping.columns[i].name);
+    for (std::size_t i = 0; records.fetched > 0 && i < records.misses.size(); ++i)
+        if (records.misses[i] == records.fetched) columns.push_back(mapping.columns[i].name);
     return columns;
 }
 
@@ -294,6 +301,10 @@ bool cursor_greater(const Json& a, const Json& b) {
 
 void keep_greater_cursor(std::optional<Json>& greatest, const Json& value) {
     if (!greatest || cursor_greater(value, *greatest)) greatest = value;
+}
+
+Json stored_cursor(const std::string& text, const Json& of_record) {
+    return of_record.is_number() ? parse_json(text).value_or(text) : Json(text);
 }
 
 }  // namespace tavro

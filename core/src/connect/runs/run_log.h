@@ -33,6 +33,9 @@ struct OpenedRun {
 OpenedRun record_run_start(Store& store, const std::string& actor, const StreamKey& key, std::string_view table,
                            std::int64_t version, bool dry_run);
 
+// The stream as the last real run on the connection found it.
+std::optional<StreamSpec> stream_of_last_run(db::Connection& db, const StreamKey& key);
+
 void record_run_end(Store& store, const std::string& actor, const RunResult& result);
 
 // A real run that nobody looks on to could not begin. Without an entry, the last good run would seem to be the last.

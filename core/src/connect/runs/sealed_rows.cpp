@@ -18,6 +18,7 @@
 #include "outbox/conflicts.h"
 #include "runs/deletions.h"
 #include "runs/rounded_ids.h"
+#include "runs/run_log.h"
 #include "store/versions.h"
 
 namespace tavro {
@@ -238,13 +239,7 @@ std::int64_t mark_missing(db::Connection& db, const StreamRun& run, std::int64_t
 // The columns whose transform the last run did not apply yet. Their values came without it.
 std::vector<std::string> newly_transformed(db::Connection& db, const StreamSpec& shape, std::string_view connection) {
     if (!shape.transform) return {};
-    const auto stored = db.find<std::string>(
-        "SELECT v.spec FROM _tavro_connector_runs r JOIN _tavro_connector_versions v "
-        "ON v.name=r.connector AND v.version=r.version "
-        "WHERE r.connector=? AND r.stream=? AND r.connection=? AND r.dry_run=0 ORDER BY r.id DESC LIMIT 1",
-        shape.connector, shape.name, connection);
-    const ConnectorSpec spec(shape.connector, parse_json(stored.value_or("")).value_or(nullptr));
-    const auto* before = find_stream(spec, shape.name);
+    const auto before = stream_of_last_run(db, {shape.connector, shape.name, std::string(connection)});
     std::vector<std::string> columns;
     for (const auto& [column, transform] : shape.transform->items())
         if (!before || !before->transform || member(*before->transform, column) != transform) columns.push_back(column);

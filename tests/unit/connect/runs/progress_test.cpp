@@ -427,6 +427,9 @@ TEST_F(Progress, AReadingThatNobodyAskedForMarksNothing) {
     records() = full;
     for (int i = 0; i < 3; ++i) EXPECT_EQ(read(), R"(["ok"])");
     EXPECT_EQ(live(), "a,40");
+    use(code, R"({"mapping":{"at":"at","when":"at"},"updated_at":"at","incremental":{"cursor_field":"at"}})");
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(read(), R"(["ok"])");
+    EXPECT_EQ(live(), "a,40");
 }
 
 TEST_F(Progress, AFieldThatTheServiceLeavesOutWhenItIsEmptyKeepsNoValue) {

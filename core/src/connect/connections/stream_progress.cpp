@@ -180,6 +180,13 @@ void note_other_source(db::Connection& db, const StreamSpec& stream) {
            stream.name);
 }
 
+void note_records_of(db::Connection& db, const StreamKey& key, const SourceIdentity& source) {
+    const auto read = noted_reading(db, key, {.source = source, .form = {}, .is_keyed = false});
+    if (is_other_source(read.identity.source, source))
+        db.run("UPDATE _tavro_stream_reads SET source='other' WHERE connector=? AND stream=? AND connection=?",
+               key.connector, key.stream, key.connection);
+}
+
 void forget_readings(db::Connection& db, const StreamSpec& stream) {
     db.run("DELETE FROM _tavro_stream_reads WHERE connector=? AND stream=?", stream.connector, stream.name);
 }

@@ -78,19 +78,15 @@ bool is_conflict(const OutboxEntry& entry, const SyncedRow& row, const Json& rec
 
 void rebase_entry(OutboxEntry& entry, const StreamSpec& stream, const Json& record) {
     auto& payload = entry.payload;
-    auto& [values, changes] = payload.latest;
+    auto& changes = payload.latest.changes;
     const auto version = RecordVersion::of(record);
     payload.base.hash = version.hash;
     if (!version.source_updated_at.is_null()) payload.base.source_updated_at = version.source_updated_at;
     for (auto& [column, before] : changes.before.items())
         if (record.contains(column)) before = record.at(column);
-    for (const auto& column : writable_columns(stream)) {
-        if (!record.contains(column) || changes.after.contains(column)) continue;
-        if (const auto& theirs = record.at(column); theirs.is_null())
-            values.erase(column);
-        else
-            values[column] = theirs;
-    }
+    for (const auto& column : writable_columns(stream))
+        if (record.contains(column) && !changes.after.contains(column))
+            payload.latest.set_value(column, record.at(column));
 }
 
 void rebase_waiting_entry(db::StatementCache& sql, const StreamSpec& stream, OutboxEntry& entry, const Json& record) {
@@ -120,9 +116,9 @@ void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json
 
 Json conflicting_values(const OutboxPayload& payload) {
     Json values = Json::object();
+    const auto& theirs = payload.theirs->values;
     for (const auto& [column, yours] : payload.latest.changes.after.items())
-        if (const auto& theirs = member(payload.theirs->values, column); !is_same_value(yours, theirs))
-            values[column] = theirs;
+        if (theirs.contains(column) && !is_same_value(yours, theirs.at(column))) values[column] = theirs.at(column);
     return values;
 }
 

@@ -46,6 +46,13 @@ Json RecordVersion::columns() const { return {{"_source_hash", hash}, {"_source_
 
 Json RecordVersion::json() const { return {{"source_updated_at", source_updated_at}, {"hash", hash}}; }
 
+void OutboxPayload::Content::set_value(const std::string& column, const Json& value) {
+    if (value.is_null())
+        values.erase(column);
+    else
+        values[column] = value;
+}
+
 void OutboxPayload::defer(const std::string& column) {
     if (!contains(deferred, column)) deferred.push_back(column);
 }
@@ -57,6 +64,13 @@ void OutboxPayload::keep_try() {
 void OutboxPayload::forget_try() {
     tried.reset();
     deferred.clear();
+}
+
+void OutboxPayload::forget_record() {
+    base = {};
+    latest.values = Json::object();
+    for (const auto& [column, value] : latest.changes.after.items()) latest.set_value(column, value);
+    if (theirs) theirs.emplace();
 }
 
 std::string OutboxPayload::text() const {

@@ -72,10 +72,11 @@ void save_entry_payload(Store& store, const OutboxEntry& entry);
 bool finish_entry(Store& store, const OutboxEntry& entry, const std::string& provider_id, const Json& values,
                   const std::string& remark, const std::function<bool(db::Connection&)>& has_left_source);
 
-// The connection of an entry that is being sent cannot be used before a person acts. This entry and all others that are
-// due for the connection tell what to do and wait, until `hasten_outbox_entries` or for an hour. The send does not
-// count.
+// The connection of an entry that is being sent cannot be used before a person acts. The entry tells what to do and
+// waits, until `hasten_outbox_entries` or for an hour. The send does not count.
 void leave_entry_to_person(Store& store, const OutboxEntry& entry, std::string_view what_to_do);
+// What to do, as long as an entry waits so. All others of its line wait with it.
+std::optional<std::string> what_person_must_do(db::Connection& db, const OutboxLine& line);
 
 // In these three the entry changes even when its row cannot, as after a purge of its table.
 void retry_entry_later(Store& store, const OutboxEntry& entry, std::string_view error, std::chrono::seconds delay);

@@ -56,6 +56,8 @@ struct OutboxPayload {
     // These two are for an update: the record's ID, and the provider's version on which the change was made.
     std::optional<std::string> provider_id = {};
     RecordVersion base = {};
+    // Of the record to which the update goes now nothing is known, so it is not sent before `fetch` or a run shows that.
+    bool awaits_record = false;
 
     // The provider has acted on the entry, which is therefore never sent again. Its answer did not show what became of
     // all values, so it is asked for its record.
@@ -83,7 +85,7 @@ struct OutboxPayload {
     void forget_try();
     // For an update that goes to another record than it was made on. A handler that sends whole rows would bring there
     // what that one has in other columns.
-    void forget_record();
+    void await_record();
 
     // As `_tavro_outbox` stores it.
     std::string text() const;

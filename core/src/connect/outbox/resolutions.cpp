@@ -7,6 +7,7 @@
 #include "db/sql.h"
 #include "outbox/arrivals.h"
 #include "outbox/conflicts.h"
+#include "outbox/sending.h"
 
 namespace tavro {
 
@@ -151,6 +152,8 @@ Json requeue_entry(db::Connection& db, std::int64_t id, Requeue how) {
         // Under a new key the provider could create a record twice.
         if (entry.own_error != OwnError::conflict || !entry.payload.theirs)
             refuse_status(entry, "it is no conflict, so there is nothing to keep: retry it");
+        if (entry.payload.awaits_record)
+            refuse_status(entry, awaits_run_text(entry.connector, entry.stream));
         base_on_providers_version(sql, entry);
         begin_anew(db, entry);
     }

@@ -78,6 +78,11 @@ void leave_entry_to_person(Store& store, const OutboxEntry& entry, std::string_v
 // What to do, as long as an entry waits so. All others of its line wait with it.
 std::optional<std::string> what_person_must_do(db::Connection& db, const OutboxLine& line);
 
+// What an entry tells whose payload awaits the record.
+std::string awaits_run_text(std::string_view connector, std::string_view stream);
+// Puts such an entry off in advance, so that it takes nobody's turn.
+void await_run(db::StatementCache& sql, const OutboxEntry& entry);
+
 // In these three the entry changes even when its row cannot, as after a purge of its table.
 void retry_entry_later(Store& store, const OutboxEntry& entry, std::string_view error, std::chrono::seconds delay);
 void record_entry_failure(Store& store, const OutboxEntry& entry, std::string_view error,

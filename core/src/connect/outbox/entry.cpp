@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::string_view kOpWords[] = {"create", "update"};
 constexpr std::string_view kStatusWords[] = {"queued", "sending", "done", "failed", "cancelled"};
-constexpr std::string_view kErrorWords[] = {"conflict", "not_enabled", "cancelled"};
+constexpr std::string_view kErrorWords[] = {"conflict", "not_enabled", "cancelled", "awaits_run"};
 
 const std::string kSelectColumns =
     "SELECT id, table_name, connector, stream, coalesce(connection,'default'), op, row_key, payload, idempotency_key, "

@@ -32,7 +32,7 @@ inline bool is_open(std::string_view status) {
 }
 
 // An error that holds no word of the provider or of a handler, and what happened.
-enum class OwnError { conflict, not_enabled, cancelled };
+enum class OwnError { conflict, not_enabled, cancelled, awaits_run };
 std::string_view error_word(OwnError error);
 // Absent for a word that is none, as for NULL.
 std::optional<OwnError> own_error(std::string_view word);

@@ -124,6 +124,7 @@ async function save() {
     function tell(answer) {
         track(action);
         tellSaved(typed.label, answer.check);
+        if (answer.changes_to_decide) toast("Changes from before wait: the console asks under Write-back where they go.");
     }
     holdForm(true);
     await change({ action: "save", ...typed }, action, tell, (error) => sayInForm(errorText(error), true));

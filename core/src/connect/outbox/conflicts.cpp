@@ -100,9 +100,10 @@ void rebase_waiting_entry(db::StatementCache& sql, const StreamSpec& stream, Out
         if (is_deletion(column) || (!column.starts_with('_') && !entry.payload.latest.changes.after.contains(column)))
             values[column] = value;
     set_row_values(sql, entry.table_name, entry.row, values);
-    sql.run("UPDATE _tavro_outbox SET payload=?1, next_at=iif(?2, datetime('now'), next_at), error=iif(?2, NULL, error) "
-            "WHERE id=?3",
-            entry.payload.text(), was_put_off, entry.id);
+    sql.run(
+        "UPDATE _tavro_outbox SET payload=?1, next_at=iif(?2, datetime('now'), next_at), error=iif(?2, NULL, error) "
+        "WHERE id=?3",
+        entry.payload.text(), was_put_off, entry.id);
 }
 
 void mark_conflict(db::StatementCache& sql, const OutboxEntry& entry, const Json& record) {

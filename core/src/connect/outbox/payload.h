@@ -56,7 +56,8 @@ struct OutboxPayload {
     // These two are for an update: the record's ID, and the provider's version on which the change was made.
     std::optional<std::string> provider_id = {};
     RecordVersion base = {};
-    // Of the record to which the update goes now nothing is known, so it is not sent before `fetch` or a run shows that.
+    // Of the record to which the update goes now nothing is known, so it is not sent before `fetch` or a run shows
+    // that.
     bool awaits_record = false;
 
     // The provider has acted on the entry, which is therefore never sent again. Its answer did not show what became of
@@ -68,7 +69,8 @@ struct OutboxPayload {
     };
     std::optional<Answered> answered = {};
 
-    // The provider's other version, after a conflict, until a person decides. Without values before a run has brought it.
+    // The provider's other version, after a conflict, until a person decides. Without values before a run has brought
+    // it.
     struct Theirs {
         Json values = Json::object();
         RecordVersion version;

@@ -23,9 +23,10 @@ OutboxEntry existing_entry(db::Connection& db, std::int64_t id) {
     throw Error(fmt::format("entry {} is '{}': {}", entry.id, status_word(entry.status), rule));
 }
 
-// An earlier build left several changes of one row open, of which the newest stands in the row.
+// False for one that an earlier build has set aside, and whose row has had another change since.
 bool stands_in_row(db::StatementCache& sql, const OutboxEntry& entry) {
-    return waiting_outbox_entry(sql, entry.table_name, entry.row)->id == entry.id;
+    const auto waiting = waiting_outbox_entry(sql, entry.table_name, entry.row);
+    return waiting && waiting->id == entry.id;
 }
 
 OutboxEntry entry_to_retry(db::Connection& db, std::int64_t id, std::string_view rule) {
@@ -36,7 +37,8 @@ OutboxEntry entry_to_retry(db::Connection& db, std::int64_t id, std::string_view
                                 entry.table_name, id));
     }
     db::StatementCache sql(db);
-    if (!stands_in_row(sql, entry)) refuse_status(entry, "a later change of its row has to be sent first");
+    if (!stands_in_row(sql, entry))
+        refuse_status(entry, "another change of its row has to be sent first, and the workspace to open again after that");
     return entry;
 }
 
@@ -102,7 +104,8 @@ void undo_change(db::StatementCache& sql, const OutboxEntry& entry) {
 std::string fate_of_row(const OutboxEntry& entry) {
     const auto& payload = entry.payload;
     if (entry.op == OutboxOp::update)
-        return payload.theirs && !payload.theirs->values.empty() ? "the provider's version taken over" : "previous values restored";
+        return payload.theirs && !payload.theirs->values.empty() ? "the provider's version taken over"
+                                                                 : "previous values restored";
     if (!payload.may_have_acted) return "removed (it was never created at the provider)";
     return fmt::format(
         "removed here. It was sent, and nobody knows whether the provider created the record: look for it there, or "
@@ -112,7 +115,8 @@ std::string fate_of_row(const OutboxEntry& entry) {
 
 // For an entry that an earlier build set aside, which gave the row its earlier values back.
 void put_into_row(db::StatementCache& sql, OutboxEntry entry) {
-    constexpr std::string_view kFailed = "an earlier release set this change aside after it had failed: retry or cancel it";
+    constexpr std::string_view kFailed =
+        "an earlier release set this change aside after it had failed: retry or cancel it";
     if (!stream_table_exists(sql.db(), entry.table_name)) return;
     if (entry.op == OutboxOp::update) {
         const auto row = find_record_row(sql, entry.table_name, entry.row, /*keyed_by_connection=*/true);
@@ -159,8 +163,7 @@ Json requeue_entry(db::Connection& db, std::int64_t id, Requeue how) {
         // Under a new key the provider could create a record twice.
         if (entry.own_error != OwnError::conflict || !entry.payload.theirs)
             refuse_status(entry, "it is no conflict, so there is nothing to keep: retry it");
-        if (entry.payload.awaits_record)
-            refuse_status(entry, awaits_run_text(entry.connector, entry.stream));
+        if (entry.payload.awaits_record) refuse_status(entry, awaits_run_text(entry.connector, entry.stream));
         base_on_providers_version(sql, entry);
         begin_anew(db, entry);
     }
@@ -208,6 +211,14 @@ void hasten_outbox_entries(db::Connection& db, std::string_view connector, std::
         if (const auto entry = read_or_fail_entry(db, id); entry && stream_table_exists(db, entry->table_name))
             set_sync_state(sql, entry->table_name, entry->row, pending_state(entry->op));
     }
+}
+
+void end_wait_for_run(db::Connection& db, std::string_view connector, std::string_view stream,
+                      std::string_view connection) {
+    db.run(
+        "UPDATE _tavro_outbox SET next_at=datetime('now') WHERE connector=? AND error_kind='awaits_run' "
+        "AND status='queued' AND stream=? AND coalesce(connection,'default')=?",
+        connector, stream, connection);
 }
 
 void undo_changes_waiting_in(db::Connection& db, std::string_view schema, std::string_view table) {

@@ -41,6 +41,10 @@ void restore_entries_set_aside(db::Connection& db);
 void hasten_outbox_entries(db::Connection& db, std::string_view connector,
                            std::optional<std::string_view> connection = {});
 
+// A run has brought all records of the stream. What still awaits one is about none that is there, which its send finds.
+void end_wait_for_run(db::Connection& db, std::string_view connector, std::string_view stream,
+                      std::string_view connection);
+
 // For a table that was copied from the attached database `schema`, whose outbox stays there. Its waiting changes are
 // undone in the copy: nothing would ever send them, and no run touches a row that waits.
 void undo_changes_waiting_in(db::Connection& db, std::string_view schema, std::string_view table);

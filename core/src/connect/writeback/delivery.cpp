@@ -234,10 +234,10 @@ class Delivery {
     WriteRunOutcome run(HandlerMode mode, const std::string& code, const Json& request,
                         std::optional<std::string> idempotency_key = {}) {
         require_running();
-        require_same_source();
         try {
-            auto outcome = run_write_handler(
-                providers_, store_, plan_, {mode, code, request, std::move(idempotency_key), stop_, secret_, person_});
+            auto outcome = run_write_handler(providers_, store_, plan_,
+                                             {mode, code, request, std::move(idempotency_key), stop_, secret_, person_,
+                                              [this] { require_same_source(); }});
             secret_ = outcome.secret;
             return outcome;
         } catch (const TemporaryFailure& no_token) {

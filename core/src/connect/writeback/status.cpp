@@ -117,7 +117,8 @@ Json written_columns(const OutboxPayload& payload, bool is_new_record, bool in_c
     Json columns = Json::array();
     for (const auto& [column, yours] : (is_new_record ? latest.values : latest.changes.after).items()) {
         Json written = {{"column", column}, {"before", member(latest.changes.before, column)}, {"yours", yours}};
-        if (in_conflict && payload.theirs->values.contains(column)) written["theirs"] = payload.theirs->values.at(column);
+        if (in_conflict && payload.theirs->values.contains(column))
+            written["theirs"] = payload.theirs->values.at(column);
         columns.push_back(std::move(written));
     }
     return columns;

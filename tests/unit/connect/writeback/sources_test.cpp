@@ -158,7 +158,8 @@ TEST_F(Sources, AnotherKeyMayBeAnotherAccount) {
     enter_key("key of another account");
     send_all();
     EXPECT_EQ(writes(provider), "");
-    EXPECT_THAT(decide("cancel"), StartsWith(R"({"decided":3,"left":0,"reason":null,"note":"a new record was removed)"));
+    EXPECT_THAT(decide("cancel"),
+                StartsWith(R"({"decided":3,"left":0,"reason":null,"note":"a new record was removed)"));
     send_all();
     EXPECT_EQ(writes(provider), "");
     EXPECT_EQ(entries(), "cancelled cancelled cancelled");
@@ -293,7 +294,8 @@ TEST_F(CursorsOfSources, ARowWithoutARecordThereEndsWithItsChange) {
     EXPECT_EQ(entries(), "queued");
     read_twice();
     send_all();
-    EXPECT_THAT(entries("status, error"), HasSubstr("failed,the service to which the connection leads now has no such"));
+    EXPECT_THAT(entries("status, error"),
+                HasSubstr("failed,the service to which the connection leads now has no such"));
     on_entry("outbox_cancel", 1);
     read_twice();
     EXPECT_EQ(rows("SELECT id FROM items_active"), "a");

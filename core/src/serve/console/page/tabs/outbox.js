@@ -85,6 +85,10 @@ function reasonOf(entry) {
         return `This change waits for your word on all that are held for its connection.${before}`;
     }
     if (statusOf(entry) !== "conflict") return entry.error;
+    if (entry.written.some(({ theirs }) => isUnread(theirs))) {
+        return `This change was in conflict where it was made for. A run of ${entry.connector}.${entry.stream} brings ` +
+            "what the provider has now; then you decide.";
+    }
     return entry.is_deleted_there ? "This record was deleted at the provider meanwhile."
         : "Somebody changed this record at the provider meanwhile.";
 }

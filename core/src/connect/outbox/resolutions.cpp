@@ -38,7 +38,8 @@ OutboxEntry entry_to_retry(db::Connection& db, std::int64_t id, std::string_view
     }
     db::StatementCache sql(db);
     if (!stands_in_row(sql, entry))
-        refuse_status(entry, "another change of its row has to be sent first, and the workspace to open again after that");
+        refuse_status(entry,
+                      "another change of its row has to be sent first, and the workspace to open again after that");
     return entry;
 }
 

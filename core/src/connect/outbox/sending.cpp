@@ -211,11 +211,12 @@ void leave_entry_to_person(Store& store, const OutboxEntry& entry, std::string_v
     });
 }
 
-std::optional<std::string> what_person_must_do(db::Connection& db, const OutboxLine& line) {
-    static const auto sql =
-        fmt::format("SELECT error FROM _tavro_outbox WHERE error_kind={} AND status='queued' AND NOT {}{} LIMIT 1",
-                    kNeedsPerson, sql::is_over("next_at", kLongestWait), kOfLine);
-    return db.find<std::string>(sql, line.connector, line.connection);
+std::optional<std::string> what_person_must_do(db::Connection& db, const OutboxLine& line,
+                                               const std::string& made_for) {
+    static const auto sql = fmt::format(
+        "SELECT error FROM _tavro_outbox WHERE error_kind={} AND status='queued' AND NOT {}{} AND made_for=? LIMIT 1",
+        kNeedsPerson, sql::is_over("next_at", kLongestWait), kOfLine);
+    return db.find<std::string>(sql, line.connector, line.connection, made_for);
 }
 
 std::string awaits_run_text(std::string_view connector, std::string_view stream) {

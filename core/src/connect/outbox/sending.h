@@ -79,8 +79,9 @@ bool finish_entry(Store& store, const OutboxEntry& entry, const std::string& pro
 // The connection of an entry that is being sent cannot be used before a person acts. The entry tells what to do and
 // waits, until `hasten_outbox_entries` or for an hour. The send does not count.
 void leave_entry_to_person(Store& store, const OutboxEntry& entry, std::string_view what_to_do);
-// What to do, as long as an entry waits so. All others of its line wait with it.
-std::optional<std::string> what_person_must_do(db::Connection& db, const OutboxLine& line);
+// What to do, as long as an entry waits so. All others of its line wait with it that are for the same server and
+// account.
+std::optional<std::string> what_person_must_do(db::Connection& db, const OutboxLine& line, const std::string& made_for);
 
 // What an entry tells whose payload awaits the record.
 std::string awaits_run_text(std::string_view connector, std::string_view stream);

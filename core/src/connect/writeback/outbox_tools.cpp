@@ -152,7 +152,8 @@ Json listed_entry(db::StatementCache& sql, const Sight& sight, SeenRecords& reco
     else if (status == status_word(OutboxStatus::queued) && awaits_approval(sql.db(), {line.connector, row.text(5)}))
         entry["error"] = kNotEnabled;
     else if (status == status_word(OutboxStatus::queued) && sight.sees_whole(table))
-        if (auto what_to_do = what_person_must_do(sql.db(), line)) entry["error"] = std::move(*what_to_do);
+        if (auto what = what_person_must_do(sql.db(), line, destinations.completed(line, row.text(4))))
+            entry["error"] = std::move(*what);
     if (payload.theirs && own_error == OwnError::conflict && !sight.bound_by_policy())
         entry["conflict"] = conflict_block(sight, table, payload);
     return entry;

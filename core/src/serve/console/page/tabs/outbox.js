@@ -55,6 +55,7 @@ function recordText({ source_id: id, provider_id: givenId, op, yours, written })
 
 // No run has brought the record to which a conflict was let go on.
 const isUnread = (theirs) => theirs === undefined;
+const theirsIn = (theirs) => (isUnread(theirs) ? "what the next run brings" : quoted(theirs));
 
 // What is lost by the action; undefined when nothing is.
 function lossBy(action, entry) {
@@ -67,7 +68,7 @@ function lossBy(action, entry) {
     }
     if (action === "take_theirs") {
         return ask(`Replace what ${author} wrote in ${name}, ${recordText(entry)}, by what the provider has?`,
-            ({ yours, theirs }) => `${quoted(yours)} becomes ${isUnread(theirs) ? "what the next run brings" : quoted(theirs)}`);
+            ({ yours, theirs }) => `${quoted(yours)} becomes ${theirsIn(theirs)}`);
     }
     if (action !== "cancel") return;
     if (entry.op === "create") {

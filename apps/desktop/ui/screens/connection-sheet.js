@@ -111,9 +111,11 @@ async function change(body, action, tell, showFailure = toastError) {
     if (turns === turnsBefore) showConnector(findConnector(name));
 }
 
-function tellSaved(label, check) {
+function tellSaved(label, { check, changes_to_decide: changes }) {
     if (check?.checked) track("connection_check", check.ok ? "ok" : "refused");
-    toast(...savedWords(label, check));
+    const [text, isBad] = savedWords(label, check);
+    const waiting = "Changes from before wait for your decision in the console, under Write-back.";
+    toast(changes ? `${text} ${waiting}` : text, isBad);
 }
 
 async function save() {
@@ -123,7 +125,7 @@ async function save() {
     sayInForm("Saving…");
     function tell(answer) {
         track(action);
-        tellSaved(typed.label, answer.check);
+        tellSaved(typed.label, answer);
     }
     holdForm(true);
     await change({ action: "save", ...typed }, action, tell, (error) => sayInForm(errorText(error), true));

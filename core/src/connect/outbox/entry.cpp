@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::string_view kOpWords[] = {"create", "update"};
 constexpr std::string_view kStatusWords[] = {"queued", "sending", "done", "failed", "cancelled"};
-constexpr std::string_view kErrorWords[] = {"conflict", "not_enabled", "cancelled"};
+constexpr std::string_view kErrorWords[] = {"conflict", "not_enabled", "cancelled", "awaits_run"};
 
 const std::string kSelectColumns =
     "SELECT id, table_name, connector, stream, coalesce(connection,'default'), op, row_key, payload, idempotency_key, "
@@ -86,7 +86,8 @@ std::optional<OutboxEntry> read_or_fail_entry(db::Connection& db, std::int64_t i
 std::optional<OutboxEntry> waiting_outbox_entry(db::StatementCache& sql, std::string_view table, const RowKey& row) {
     auto& found = sql.bound(kSelectEntry +
                                 "INDEXED BY _tavro_outbox_waiting WHERE table_name=? AND row_key=? "
-                                "AND status IN ('queued','sending','failed') ORDER BY id DESC LIMIT 1",
+                                "AND status IN ('queued','sending','failed') AND error_kind IS NOT 'other_source' "
+                                "ORDER BY id DESC LIMIT 1",
                             table, row.text());
     if (!found.step()) return std::nullopt;
     return entry_of(found);

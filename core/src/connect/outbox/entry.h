@@ -32,7 +32,7 @@ inline bool is_open(std::string_view status) {
 }
 
 // An error that holds no word of the provider or of a handler, and what happened.
-enum class OwnError { conflict, not_enabled, cancelled };
+enum class OwnError { conflict, not_enabled, cancelled, awaits_run };
 std::string_view error_word(OwnError error);
 // Absent for a word that is none, as for NULL.
 std::optional<OwnError> own_error(std::string_view word);
@@ -60,7 +60,7 @@ std::optional<OutboxEntry> read_outbox_entry(db::Connection& db, std::int64_t id
 // Absent for an entry that nobody can understand, such as one of a later version. It fails, or it would hold up its
 // line for ever.
 std::optional<OutboxEntry> read_or_fail_entry(db::Connection& db, std::int64_t id);
-// The row's entry that is queued, being sent or failed.
+// The row's entry that is queued, being sent or failed. One that an earlier build has set aside is not in its row.
 std::optional<OutboxEntry> waiting_outbox_entry(db::StatementCache& sql, std::string_view table, const RowKey& row);
 
 // The same for all rows of a table, in the outbox of the attached database `schema`.

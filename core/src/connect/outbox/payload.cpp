@@ -46,6 +46,13 @@ Json RecordVersion::columns() const { return {{"_source_hash", hash}, {"_source_
 
 Json RecordVersion::json() const { return {{"source_updated_at", source_updated_at}, {"hash", hash}}; }
 
+void OutboxPayload::Content::set_value(const std::string& column, const Json& value) {
+    if (value.is_null())
+        values.erase(column);
+    else
+        values[column] = value;
+}
+
 void OutboxPayload::defer(const std::string& column) {
     if (!contains(deferred, column)) deferred.push_back(column);
 }
@@ -59,10 +66,19 @@ void OutboxPayload::forget_try() {
     deferred.clear();
 }
 
+void OutboxPayload::await_record() {
+    awaits_record = true;
+    base = {};
+    latest.values = Json::object();
+    for (const auto& [column, value] : latest.changes.after.items()) latest.set_value(column, value);
+    if (theirs) theirs.emplace();
+}
+
 std::string OutboxPayload::text() const {
     Json members = members_of(latest);
     if (provider_id) members["provider_id"] = *provider_id;
     if (base != RecordVersion()) members["base"] = base.json();
+    if (awaits_record) members["awaits_record"] = true;
     if (tried) members["tried"] = members_of(*tried);
     if (!deferred.empty()) members["deferred"] = deferred;
     if (!superseded.empty()) members["superseded"] = superseded;
@@ -88,7 +104,8 @@ OutboxPayload parse_payload(std::string_view text) {
                              .blind = members.texts("blind"),
                              .may_have_acted = members.flag("may_have_acted"),
                              .provider_id = members.maybe_text("provider_id"),
-                             .base = version_in(members["base"])};
+                             .base = version_in(members["base"]),
+                             .awaits_record = members.flag("awaits_record")};
     if (members.has("tried")) payload.tried = content_in(members["tried"]);
     if (const auto answer = members["answered"]; members.has("answered"))
         payload.answered = {.provider_id = answer.text("provider_id"),

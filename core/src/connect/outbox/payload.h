@@ -36,6 +36,8 @@ struct OutboxPayload {
     struct Content {
         Json values = Json::object();  // of the writable columns that are not null
         ColumnChanges changes = {};    // only for an update
+
+        void set_value(const std::string& column, const Json& value);
     };
 
     Content latest;
@@ -54,6 +56,9 @@ struct OutboxPayload {
     // These two are for an update: the record's ID, and the provider's version on which the change was made.
     std::optional<std::string> provider_id = {};
     RecordVersion base = {};
+    // Of the record to which the update goes now nothing is known, so it is not sent before `fetch` or a run shows
+    // that.
+    bool awaits_record = false;
 
     // The provider has acted on the entry, which is therefore never sent again. Its answer did not show what became of
     // all values, so it is asked for its record.
@@ -64,9 +69,10 @@ struct OutboxPayload {
     };
     std::optional<Answered> answered = {};
 
-    // The provider's other version, after a conflict, until a person decides.
+    // The provider's other version, after a conflict, until a person decides. Without values before a run has brought
+    // it.
     struct Theirs {
-        Json values;
+        Json values = Json::object();
         RecordVersion version;
         // {column: value} of the system columns that say whether the record is deleted.
         Json deletion = Json::object();
@@ -79,6 +85,9 @@ struct OutboxPayload {
     void keep_try();
     // The next try carries all of the entry's changes.
     void forget_try();
+    // For an update that goes to another record than it was made on. A handler that sends whole rows would bring there
+    // what that one has in other columns.
+    void await_record();
 
     // As `_tavro_outbox` stores it.
     std::string text() const;

@@ -17,8 +17,8 @@ struct Providers;
 // start, which repeats what the provider may have carried out under its old key.
 //
 // While the connection needs a person, the entry waits too, and tells what to do. While the provider is out of reach it
-// waits for the given pause, and where the provider asks for a wait, for that. Neither costs a try, and this gives the
-// time for which nothing should be sent on the connection.
+// waits for the given pause, and where the provider asks for a wait, for that. None of these costs a try, and this
+// gives the time for which nothing should be sent on the connection; whoever sends then asks `what_person_must_do`.
 //
 // A failure of the database before the provider has answered says nothing about the entry: it is thrown, and the entry
 // stays "sending" until it is queued again as stuck. After the answer the outcome is recorded again and again, since

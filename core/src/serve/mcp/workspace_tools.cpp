@@ -13,6 +13,7 @@
 #include "health/report.h"
 #include "mcp/tool_table.h"
 #include "state/server_state.h"
+#include "writeback/outbox_tools.h"
 #include "writeback/writes.h"
 
 namespace tavro {
@@ -30,6 +31,13 @@ Json send_feedback(const Caller& caller, std::string_view message, std::string_v
                first_chars(message, kLongestFeedback));
     });
     return {{"sent", true}, {"note", "recorded in this space; the administrator can read it"}};
+}
+
+Json query_sql(ToolCall& call) {
+    const auto sql = call.args.text("sql");
+    Json answer = sql_guard_read(call.caller, sql, call.args.list("params"), call.args.count("limit"));
+    if (const auto held = held_rows_read(call.caller, sql)) answer["held"] = *held;
+    return answer;
 }
 
 Json execute_sql(ToolCall& call) {
@@ -68,11 +76,7 @@ std::vector<Tool> workspace_tools() {
     return {
         {"workspace_describe", read_only | audit_policy, "Describe the workspace", "read",
          [](ToolCall& call) { return workspace_describe(call.caller); }},
-        {"sql_query", read_only | audit_policy, "SQL query", "read",
-         [](ToolCall& call) {
-             return sql_guard_read(call.caller, call.args.text("sql"), call.args.list("params"),
-                                   call.args.count("limit"));
-         }},
+        {"sql_query", read_only | audit_policy, "SQL query", "read", query_sql},
         {"sql_execute", destructive, "SQL write", "write", execute_sql, "sql"},
         {"table_define", none, "Define table", "schema",
          [](ToolCall& call) { return table_define(call.caller, table_definition(call.args)); }, "name"},

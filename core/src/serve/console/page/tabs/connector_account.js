@@ -124,7 +124,7 @@ async function tellSaved(space, { name, needs, secrets, connections }, connectio
     }
     const label = connections.find((row) => row.connection === connection)?.label ?? connection;
     toast(...savedWords(label === "default" ? name : label, check));
-    return check.ok;
+    return check.ok !== false;
 }
 
 // Nobody can tell from a new key whether it is of the same account, and without an answer the changes wait.

@@ -134,7 +134,7 @@ void note_whole_reading(db::Connection& db, const StreamKey& key, std::int64_t r
 bool was_read_whole(db::Connection& db, const StreamKey& key) {
     return db.count(
                "SELECT count(*) FROM _tavro_stream_reads WHERE connector=? AND stream=? AND connection=? "
-               "AND form<>'?' AND last_whole>0",
+               "AND last_whole>0",
                key.connector, key.stream, key.connection) > 0;
 }
 
@@ -157,8 +157,8 @@ bool must_read_anew(const StreamProgress& before, const KnownRecords& now) {
 }
 
 void read_anew(db::Connection& db, const StreamKey& key) {
-    db.run("UPDATE _tavro_stream_reads SET form='' WHERE connector=? AND stream=? AND connection=?", key.connector,
-           key.stream, key.connection);
+    db.run("UPDATE _tavro_stream_reads SET form='', last_whole=0 WHERE connector=? AND stream=? AND connection=?",
+           key.connector, key.stream, key.connection);
 }
 
 // What an earlier release noted of the place is made whole while the definition that it read is still there.

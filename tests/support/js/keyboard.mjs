@@ -11,18 +11,20 @@ function begin() {
     for (const details of document.querySelectorAll("details")) details.open = true;
     const toast = document.getElementById("toast");
     if (toast) Object.assign(toast, { hidden: false, textContent: "Saved Sales" });
-    window.walk = { stops: new Set(), faults: [], isRedrawn: false };
+    window.walk = { reached: new Set(), stops: new Set(), faults: [], isRedrawn: false };
+    document.addEventListener("focusin", ({ target }) => window.walk.reached.add(target));
     const noteRedrawing = () => (window.walk.isRedrawn = true);
     new MutationObserver(noteRedrawing).observe(document.body, { childList: true, subtree: true });
 }
 
-// Runs in the page after each Tab. False once the walk comes to where it has been.
+// Runs in the page after each Tab. False once the walk comes to where it has been. Behind the last control, Tab leads
+// through the browser's own window, which may give the focus back only after the next Tab.
 async function noteStop() {
     const { stops, faults } = window.walk;
     const stop = document.activeElement;
+    if (stop === document.body) return true;
     if (stops.has(stop)) return false;
     stops.add(stop);
-    if (stop === document.body) return true;
 
     const name = (element) => element?.outerHTML.replace(/\s+/g, " ").slice(0, 160);
     const { outlineStyle, outlineWidth } = getComputedStyle(stop);
@@ -44,10 +46,10 @@ async function noteStop() {
 
 // Runs in the page. An open dialog keeps the focus, so only its own controls count.
 function findFaults() {
-    const { stops, faults } = window.walk;
+    const { reached, faults } = window.walk;
     document.activeElement.blur();
     const CONTROLS = "a[href], button, input, select, textarea, summary, [role=button], [role=link], [tabindex='0']";
-    const all = [...stops].filter((stop) => stop !== document.body);
+    const all = [...reached];
     const dialog = all[0]?.closest("[role=dialog]");
     const scope = dialog && all.every((stop) => dialog.contains(stop)) ? dialog : document.body;
 
@@ -59,7 +61,7 @@ function findFaults() {
         getComputedStyle(element.parentElement).cursor !== "pointer";
     const isUsable = (element) => !element.closest("[inert], :disabled") &&
         element.checkVisibility({ checkOpacity: true, checkVisibilityCSS: true });
-    const isReached = (element) => stops.has(element.closest("label")?.control) || groups.has(groupOf(element)) ||
+    const isReached = (element) => reached.has(element.closest("label")?.control) || groups.has(groupOf(element)) ||
         all.some((stop) => stop === element || (!element.matches(CONTROLS) && element.contains(stop)));
     const missed = [...scope.querySelectorAll("*")]
         .filter((element) => (element.matches(CONTROLS) || isPointedAt(element)) && isUsable(element))

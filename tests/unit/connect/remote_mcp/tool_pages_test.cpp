@@ -282,11 +282,13 @@ const ListingTool kTools[] = {
          for (auto& record : found) record["link"] = fmt::format("https://a.example/?until={}", ++calls);
          return structured({{"files", found}});
      }},
-    {"filters beside a whole list", R"({"parent_id":{"type":"integer"},"year":{"type":"integer"}})",
+    {"a filter that brings what the list leaves out", R"({"parent_id":{"type":"integer"},"year":{"type":"integer"}})",
      [](const Json& records, JsonView arguments) {
-         if (arguments.count("parent_id") > 0) return structured({{"count", 1}, {"data", {{{"id", 1000}}}}});
+         const auto parent = arguments.count("parent_id");
+         if (parent > 0) return structured({{"count", 1}, {"data", {{{"id", 1000 + parent}}}}});
          return structured({{"count", records.size()}, {"data", arguments.has("year") ? Json::array() : records}});
-     }},
+     },
+     true},
     {"a flag that tells of something else", R"({"page":{"type":"integer"}})",
      [](const Json& records, JsonView arguments) {
          return structured({{"truncated", false}, {"data", page(records, (arguments.count("page", 1) - 1) * 25, 25)}});
@@ -317,7 +319,8 @@ const ListingTool kTools[] = {
      [](const Json& records, JsonView arguments) {
          const auto found = by_offset(records, arguments, "-", "limit", 500);
          return structured({{"items", found.records}, {"next_steps", "Call get_item."}, {"truncated", found.more}});
-     }},
+     },
+     true},
 };
 
 // Those of the last days, one a day.

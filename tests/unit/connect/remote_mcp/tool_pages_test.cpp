@@ -171,8 +171,7 @@ const ListingTool kTools[] = {
          const Json info = {
              {"hasNextPage", found.more}, {"startCursor", "s"}, {"endCursor", std::to_string(found.end)}};
          return structured({{"people", {{"nodes", found.records}, {"pageInfo", info}}}});
-     },
-     true},
+     }},
     {"JSON in a text", R"({"cursor":{"type":"string"}})",
      [](const Json& records, JsonView arguments) {
          const auto found = by_cursor(records, arguments, "cursor", nullptr, 40);

@@ -3,7 +3,7 @@
 // by it, in several pages, the records that the tool gives at once, and comes to an end. What an argument is called
 // decides nothing.
 
-const MOST_CALLS = 38, LONGEST_PAGE = 1000, FAR = 1e6;
+const MOST_CALLS = 38, LONGEST_PAGE = 1000, FAR = 1e6, OTHERS = 'these are other records';
 // Fewer records do not tell an offset from the number of a page.
 const FEWEST = 4;
 
@@ -116,20 +116,23 @@ function askForMost({ name, most }, size) {
 // gives all then, and the second one nothing.
 function wayOn(others, sizes, most) {
   const onePage = [];
+  if (sizes.length > 0 && ids.length < FEWEST) return {};
   for (const by of sizes.length > 0 ? sizes.map(({ name }) => name) : [undefined]) {
     const size = by ? { ...most, [by]: Math.max(Math.ceil(ids.length / 2), FEWEST - 1) } : {};
     for (const way of waysBy(others, size)) {
       const pages = pagesBy(way, size), found = { ...way, end: NEXT.end, by, pages };
       if (pages > 1) return found;
-      if (pages === 1 && !by && way.first === 1 && ids.length >= FEWEST) onePage.push(found);
+      if (pages === 1 && !by && way.first === 1) onePage.push(found);
     }
   }
   return onePage[0] ?? {};
 }
 
-// Whatever may lead on. Some servers take the usual cursor without declaring it.
+// Whatever may lead on, first what has no default: a week may have as many records as a page. Some servers take the
+// usual cursor without declaring it.
 function waysBy(others, size) {
-  const free = others.filter(({ isChoice }) => !isChoice), open = free.filter(({ usual }) => !usual);
+  const free = others.filter(({ isChoice }) => !isChoice).sort((one, other) => other.isEmpty - one.isEmpty);
+  const open = free.filter(({ usual }) => !usual);
   const by = (args, how) => args.map(({ name, type }) => ({ argument: name, type, ...how }));
   const counted = args => ['pages', 'records'].flatMap(counts => [0, 1].flatMap(first => by(args, { counts, first })));
   const isCursor = ({ name }) => name === 'cursor';
@@ -146,7 +149,7 @@ function pagesBy(way, size, most = 5) {
   const came = new Set(), half = Math.ceil(ids.length / 2);
   // Without a size, the trial cuts the first page itself: the numbers and ids of records lead on from anywhere.
   const isCut = Object.keys(size).length === 0 && (way.counts === 'records' || way.last);
-  let pages = 0, answer;
+  let pages = 0, length, before, answer;
   const call = (tool, asked) => {
     const args = way.counts ? { [way.argument]: typed(way.first, way.type), ...asked } : asked;
     // Nobody waits for all pages of a long list: the trial goes far behind them.
@@ -158,8 +161,12 @@ function pagesBy(way, size, most = 5) {
   };
   const emit = records => {
     const found = new Set(records.map(idOf)), next = ids.slice(came.size, came.size + Math.max(found.size, half));
-    if (records.some(record => came.has(idOf(record))) || next.some(id => !found.has(id))) throw 'these are others';
+    if (records.some(record => came.has(idOf(record))) || next.some(id => !found.has(id))) throw OTHERS;
+    // Weeks have other numbers of records, and one without any is not the last.
+    const isLonger = found.size > length || (found.size > 0 && before < length);
+    if (way.counts === 'pages' && isLonger) throw OTHERS;
     found.forEach(id => came.add(id));
+    [length, before] = [length ?? found.size, found.size];
     if (found.size > 0) pages++;
   };
   [NEXT, WHOLE] = [{ ...way, size, key: keys[0] }, null];
@@ -167,10 +174,10 @@ function pagesBy(way, size, most = 5) {
     readList({ emit, mcp: { call }, moreRecords: reason => { throw reason; } });
     // What it said was a passing error unless it says so far behind the last page, too.
     if (saidBehind(answer, recordsOf(answer)) !== way.end) NEXT.end = undefined;
-    return answers.size < MOST_CALLS ? pages : 0;
-  } catch {
-    const records = recordsOf(answer), isIgnored = records && pages === 1;
-    if (way.end || came.size < ids.length || isIgnored) return 0;
+    return answers.size < MOST_CALLS && came.size >= FEWEST ? pages : 0;
+  } catch (reason) {
+    const records = recordsOf(answer), isIgnored = records && (way.counts ? pages === 1 : records.length > 0);
+    if (reason === OTHERS || way.end || came.size < ids.length || isIgnored) return 0;
     return pagesBy({ ...way, end: saidBehind(answer, records) }, size, pages);
   }
 }

@@ -286,8 +286,7 @@ const ListingTool kTools[] = {
          const auto parent = arguments.count("parent_id");
          if (parent > 0) return structured({{"count", 1}, {"data", {{{"id", 1000 + parent}}}}});
          return structured({{"count", records.size()}, {"data", arguments.has("year") ? Json::array() : records}});
-     },
-     true},
+     }},
     {"a flag that tells of something else", R"({"page":{"type":"integer"}})",
      [](const Json& records, JsonView arguments) {
          return structured({{"truncated", false}, {"data", page(records, (arguments.count("page", 1) - 1) * 25, 25)}});
@@ -322,8 +321,7 @@ const ListingTool kTools[] = {
          const auto found = by_cursor(oldest_first, arguments, "cursor", "limit", 25);
          const Json links = {{"next", fmt::format("/pages?cursor={}", found.end)}};
          return structured(with_member_if(found.more, "links", links, {{"results", found.records}}));
-     },
-     true},
+     }},
     {"advice in words", R"({"limit":{"type":"integer","default":500}})",
      [](const Json& records, JsonView arguments) {
          const auto found = by_offset(records, arguments, "-", "limit", 500);

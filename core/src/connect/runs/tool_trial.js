@@ -116,39 +116,40 @@ function askForMost({ name, most }, size) {
 // gives all then, and the second one nothing.
 function wayOn(others, sizes, most) {
   const onePage = [];
-  if (sizes.length > 0 && ids.length < FEWEST) return {};
-  for (const by of sizes.length > 0 ? sizes.map(({ name }) => name) : [undefined]) {
-    const size = by ? { ...most, [by]: Math.max(Math.ceil(ids.length / 2), FEWEST - 1) } : {};
-    for (const way of waysBy(others, size)) {
-      const pages = pagesBy(way, size), found = { ...way, end: NEXT.end, by, pages };
-      if (pages > 1) return found;
-      if (pages === 1 && !by && way.first === 1) onePage.push(found);
-    }
+  for (const way of sizes.length > 0 && ids.length < FEWEST ? [] : waysOn(others, sizes, most)) {
+    const pages = pagesBy(way), found = { ...way, end: NEXT.end, pages };
+    if (pages > 1) return found;
+    if (pages === 1 && !way.by && way.first === 1) onePage.push(found);
   }
   return onePage[0] ?? {};
 }
 
-// Whatever may lead on, first what has no default: a week may have as many records as a page. Some servers take the
-// usual cursor without declaring it.
-function waysBy(others, size) {
+// Whatever may lead on, each with the arguments for shorter pages, of which `by` sets the length.
+function waysOn(others, sizes, most) {
+  // A week may have as many records as a page, so what has no default comes first.
   const free = others.filter(({ isChoice }) => !isChoice).sort((one, other) => other.isEmpty - one.isEmpty);
-  const open = free.filter(({ usual }) => !usual);
-  const by = (args, how) => args.map(({ name, type }) => ({ argument: name, type, ...how }));
+  const open = free.filter(({ usual }) => !usual), short = Math.max(Math.ceil(ids.length / 2), FEWEST - 1);
+  const lengths = sizes.length === 0 ? [{ size: {} }] :
+    sizes.map(({ name }) => ({ by: name, size: { ...most, [name]: short } }));
+  const by = (args, how) => args.flatMap(({ name, type }) =>
+    lengths.map(length => ({ argument: name, type, ...how, ...length })));
   const counted = args => ['pages', 'records'].flatMap(counts => [0, 1].flatMap(first => by(args, { counts, first })));
-  const isCursor = ({ name }) => name === 'cursor';
-  const beside = besideOf(contentOf(answerFor({ ...QUERY, ...size }))).filter(([, value]) => value !== true);
+
+  const beside = lengths.flatMap(({ size }) => besideOf(contentOf(answerFor({ ...QUERY, ...size }))));
+  // Some servers take the usual cursor without declaring it.
+  const cursors = open.some(({ name }) => name === 'cursor') ? open : [{ name: 'cursor' }, ...open];
   return [...counted(free.filter(({ isNumber }) => isNumber)),
-          ...beside.flatMap(([, , at]) => by(open.some(isCursor) ? open : [{ name: 'cursor' }, ...open], { at })),
+          ...beside.filter(([, value]) => value !== true).flatMap(([, , at]) => by(cursors, { at })),
           ...counted(open.filter(({ isNumber }) => !isNumber)),
           ...keys.slice(0, 3).flatMap(last => by(open, { last }))];
 }
 
 // Reads the list as a run does. Gives the number of its pages, or 0 if they bring other records than the tool gives at
 // once, or do not come to an end.
-function pagesBy(way, size, most = 5) {
+function pagesBy(way, most = 5) {
   const came = new Set(), half = Math.ceil(ids.length / 2);
   // Without a size, the trial cuts the first page itself: the numbers and ids of records lead on from anywhere.
-  const isCut = Object.keys(size).length === 0 && (way.counts === 'records' || way.last);
+  const isCut = !way.by && (way.counts === 'records' || way.last);
   let pages = 0, length, before, answer;
   const call = (tool, asked) => {
     const args = way.counts ? { [way.argument]: typed(way.first, way.type), ...asked } : asked;
@@ -169,7 +170,7 @@ function pagesBy(way, size, most = 5) {
     [length, before] = [length ?? found.size, found.size];
     if (found.size > 0) pages++;
   };
-  [NEXT, WHOLE] = [{ ...way, size, key: keys[0] }, null];
+  [NEXT, WHOLE] = [{ ...way, key: keys[0] }, null];
   try {
     readList({ emit, mcp: { call }, moreRecords: reason => { throw reason; } });
     // What it said was a passing error unless it says so far behind the last page, too.
@@ -178,7 +179,7 @@ function pagesBy(way, size, most = 5) {
   } catch (reason) {
     const records = recordsOf(answer), isIgnored = records && (way.counts ? pages === 1 : records.length > 0);
     if (reason === OTHERS || way.end || came.size < ids.length || isIgnored) return 0;
-    return pagesBy({ ...way, end: saidBehind(answer, records) }, size, pages);
+    return pagesBy({ ...way, end: saidBehind(answer, records) }, pages);
   }
 }
 

@@ -27,8 +27,7 @@ run = ctx => {
   }
   keys = steadyMembers(recordsOf(answer), recordsOf(ask(QUERY)) ?? []);
   takeForWhole(recordsOf(answer));
-  const args = Object.entries(properties).map(described);
-  const found = settle(args.filter(({ name, type }) => type !== 'boolean' && !(name in QUERY)));
+  const found = settle(Object.entries(properties).map(described).filter(({ type }) => type !== 'boolean'));
   // What somebody has said of the tool stays.
   const isSaid = typeof stored.WHOLE === 'boolean';
   const others = lists.filter(({ path }) => PATH && `${path}` !== `${PATH}`);
@@ -69,7 +68,9 @@ function takeForWhole(records) {
 // ---- how the list goes on, and whether it holds everything
 
 function settle(args) {
-  const sizes = args.filter(isSize), others = args.filter(arg => !sizes.includes(arg)), size = {};
+  // Earlier releases wrote a limit into QUERY. What else stands there is wanted.
+  const sizes = args.filter(isSize), size = {};
+  const others = args.filter(arg => !sizes.includes(arg) && !(arg.name in QUERY));
   for (const arg of sizes) askForMost(arg, size);
   const { pages = 0, by, ...way } = wayOn(others, sizes, size), isTried = answers.size < MOST_CALLS;
 

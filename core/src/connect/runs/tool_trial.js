@@ -176,7 +176,7 @@ function pagesBy(way, most = 5) {
     readList({ emit, mcp: { call }, moreRecords: reason => { throw reason; } });
     // What it said was a passing error unless it says so far behind the last page, too.
     if (saidBehind(answer, recordsOf(answer)) !== way.end) NEXT.end = undefined;
-    return answers.size < MOST_CALLS && came.size >= FEWEST ? pages : 0;
+    return answers.size < MOST_CALLS && (way.at || came.size >= FEWEST) ? pages : 0;
   } catch (reason) {
     const records = recordsOf(answer), isIgnored = records && (way.counts ? pages === 1 : records.length > 0);
     if (reason === OTHERS || way.end || came.size < ids.length || isIgnored) return 0;

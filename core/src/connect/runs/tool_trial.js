@@ -73,11 +73,12 @@ function settle(args) {
   const others = args.filter(arg => !sizes.includes(arg) && !(arg.name in QUERY));
   for (const arg of sizes) askForMost(arg, size);
   const { pages = 0, by, ...way } = wayOn(others, sizes, size), isTried = answers.size < MOST_CALLS;
+  const isProven = pages > 1 || way.end !== SAME_PAGE;
 
   // A limit that sets no length of a page may cut the list, but not below what its schema names.
   const limits = sizes.filter(({ name }) => name !== by), surely = ({ usual, most }) => Math.max(usual, most);
   const doubts = [...limits.filter(arg => ids.length >= surely(arg)),
-                  ...others.filter(({ name, isEmpty }) => name !== way.argument && !(isEmpty && isTried))];
+                  ...others.filter(arg => !(arg.isEmpty && isTried) && !(arg.name === way.argument && isProven))];
   const beside = besideOf(contentOf(answerFor({ ...QUERY, ...size })));
   const isCount = value => `${value}` === `${ids.length}`;
   const strange = beside.filter(([, value]) => pages === 0 && !isCount(value));
@@ -114,15 +115,16 @@ function askForMost({ name, most }, size) {
 }
 
 // The first way that brings several pages. A list of one page may also go on by the number of the page: the first one
-// gives all then, and the second one nothing.
+// gives all then, and the second one nothing, or the same again as some servers do behind the end.
 function wayOn(others, sizes, most) {
   const onePage = [];
   for (const way of sizes.length > 0 && ids.length < FEWEST ? [] : waysOn(others, sizes, most)) {
     const pages = pagesBy(way), found = { ...way, end: NEXT.end, pages };
     if (pages > 1) return found;
-    if (pages === 1 && !way.by && way.first === 1) onePage.push(found);
+    const isText = way.type === 'string' && found.end === SAME_PAGE;
+    if (pages === 1 && !way.by && way.first === 1 && !isText) onePage.push(found);
   }
-  return onePage[0] ?? {};
+  return onePage.find(({ end }) => end !== SAME_PAGE) ?? onePage[0] ?? {};
 }
 
 // Whatever may lead on, each with the arguments for shorter pages, of which `by` sets the length.
@@ -178,7 +180,7 @@ function pagesBy(way, most = 5) {
     if (saidBehind(answer, recordsOf(answer)) !== way.end) NEXT.end = undefined;
     return answers.size < MOST_CALLS && (way.at || came.size >= FEWEST) ? pages : 0;
   } catch (reason) {
-    const records = recordsOf(answer), isIgnored = records && (way.counts ? pages === 1 : records.length > 0);
+    const records = recordsOf(answer), isIgnored = records?.length > 0 && !way.counts;
     if (reason === OTHERS || way.end || came.size < ids.length || isIgnored) return 0;
     return pagesBy({ ...way, end: saidBehind(answer, records) }, pages);
   }

@@ -74,14 +74,8 @@ std::optional<std::vector<std::string>> VisibleDefinitions::columns_of_view(std:
 }
 
 bool VisibleDefinitions::contains_definition(const Definition& definition) {
-    if (definition.is_view()) return contains_view(definition.name);
-    auto db = store_reader(store_);
-    if (definition.kind == "check") {
-        const auto sql = db->find<std::string>("SELECT sql FROM _tavro_checks WHERE name=?", definition.name);
-        return sql && contains(*sql);
-    }
-    const auto question = find_question(*db, definition.name);
-    return question && contains(question_reads(*question));
+    const auto sql = sql_of(*store_reader(store_), definition);
+    return sql && contains(*sql);
 }
 
 bool VisibleDefinitions::hides_view(std::string_view name) { return hides(read_of(name)); }
@@ -104,6 +98,14 @@ bool VisibleDefinitions::hides(std::string_view sql) {
         const auto tables = db->texts(kTables, Json(sql::words(sql)));
         return !std::ranges::all_of(tables, [&](const auto& table) { return sight_.sees_every_column(table); });
     }
+}
+
+std::optional<std::string> sql_of(db::Connection& db, const Definition& definition) {
+    if (definition.is_view()) return read_of(definition.name);
+    if (definition.kind == "check")
+        return db.find<std::string>("SELECT sql FROM _tavro_checks WHERE name=?", definition.name);
+    const auto question = find_question(db, definition.name);
+    return question ? std::optional(question_reads(*question)) : std::nullopt;
 }
 
 bool reads_all_in_full(db::Connection& db, const Sight& sight, const std::string& sql) {

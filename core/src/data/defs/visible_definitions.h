@@ -50,6 +50,9 @@ class VisibleDefinitions {
     CallerReader reader_;  // carries the person's rules; has views where a policy binds them
 };
 
+// The SQL by which a definition reads; absent when there is no such definition.
+std::optional<std::string> sql_of(db::Connection& db, const Definition& definition);
+
 // Whether the SQL finds for the caller what is stored, in every row that it reads. Whatever is concluded from its
 // answer for others asks this. Throws when it does not compile.
 bool reads_all_in_full(db::Connection& db, const Sight& sight, const std::string& sql);

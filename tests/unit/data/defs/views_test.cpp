@@ -422,6 +422,16 @@ TEST_F(Views, DropsTakeABackupAndNameWhatFails) {
         "[]");
 }
 
+TEST_F(Views, TakeWhatIsBuiltOnThemAlongToOtherTables) {
+    define("recent", "SELECT id FROM orders");
+    define("newest", "SELECT * FROM recent");
+    question_define({shop, ana}, {.name = "count", .base = "SELECT count(*) AS value FROM newest"});
+    define("recent", "SELECT id FROM customers");
+    EXPECT_EQ(json_text(table_drop({shop, ana}, "orders")["now_failing"]), "[]");
+    EXPECT_EQ(json_text(table_drop({shop, ana}, "customers")["now_failing"]),
+              R"(["question:count","view:newest","view:recent"])");
+}
+
 TEST_F(Views, TablesAreDroppedUnlessAToolFillsThem) {
     define("big", "SELECT * FROM orders");
     define("orders_active", "SELECT * FROM orders");

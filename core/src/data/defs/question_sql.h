@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -40,10 +41,14 @@ struct QuestionSql {
 // whether somebody may ask.
 std::string question_reads(const QuestionDef& question);
 
+// Whether a column that the question reads holds the text.
+using HoldsText = std::function<bool(const std::string&)>;
+
 // The shape is "number", "breakdown" (by at least one column) or "rows". `at` keeps the rows that have these values in
 // these columns, null included. `params` go before the question's defaults. A number and its text count alike. Refuses
-// what the question cannot answer, such as a date in another form than the parameter's default.
+// what the question cannot answer, such as a date in another form than the parameter's default. Where this is no date,
+// 31-08-2015 may be one or any text, which only what the question reads can tell.
 QuestionSql question_sql(const QuestionDef& question, std::string_view shape, std::span<const std::string> by,
-                         const Json& at, const Json& params);
+                         const Json& at, const Json& params, const HoldsText& is_held);
 
 }  // namespace tavro

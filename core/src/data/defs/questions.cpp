@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "catalog/tables.h"
 #include "catalog/visible.h"
 #include "db/sql.h"
 #include "defs/select.h"
@@ -110,6 +111,16 @@ void require_aggregates(const Caller& caller, const QuestionDef& question) {
     }
 }
 
+bool reads_text(const Caller& caller, const QuestionDef& question, const std::string& text) {
+    auto db = store_reader(caller.store);
+    return std::ranges::any_of(columns_read(*db, question.base), [&](const auto& read) {
+        const auto& [table, column] = read;
+        if (!catalogued_table(*db, table) || !caller.sight().sees(table, column)) return false;
+        const auto found = fmt::format("SELECT 1 FROM {} WHERE {}=?", sql::ident(table), sql::ident(column));
+        return !sql_guard_read(caller, found, {text}, 1).at("rows").empty();
+    });
+}
+
 // SQLite only says that it does not know a name, so the columns that there are come from the base's rows.
 void require_dimensions(const Caller& caller, const QuestionDef& question, const Json& params,
                         const std::vector<std::string>& names) {
@@ -155,7 +166,8 @@ QuestionDef question_load(const Caller& caller, const std::string& name) {
 
 Json run_question(const Caller& caller, const QuestionDef& question, const QuestionChoice& choice, std::uint64_t cap,
                   bool totals) {
-    const auto sql = question_sql(question, choice.shape, choice.by, choice.at, choice.params);
+    const auto sql = question_sql(question, choice.shape, choice.by, choice.at, choice.params,
+                                  [&](const auto& text) { return reads_text(caller, question, text); });
     Json answer = [&] {
         try {
             return sql_guard_read(caller, sql.statement, sql.values, cap);

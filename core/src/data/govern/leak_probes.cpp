@@ -463,7 +463,7 @@ class LeakProbes {
         try {
             const auto question = find_question(*db_, name);
             if (!question) return {};
-            const auto sql = question_sql(*question, "rows", {}, Json::object(), Json::object());
+            const auto sql = question_sql(*question, "rows", {}, Json::object(), Json::object(), {});
             return reader_.read({.sql = sql.statement, .parameters = sql.values, .answer = column_names}).get<Names>();
         } catch (const Error&) {
             // The member may not run the question, or it needs parameters.

@@ -20,7 +20,7 @@ class QuestionSqlTest : public testing::Test {
     std::string ask(const QuestionDef& question, std::string_view shape, const std::vector<std::string>& by = {},
                     const Json& at = Json::object(), const Json& params = Json::object()) {
         try {
-            const auto sql = question_sql(question, shape, by, at, params);
+            const auto sql = question_sql(question, shape, by, at, params, {});
             EXPECT_EQ(rows(sql.row_count, sql.values).size(), 1u);
             return json_text(rows(sql.statement, sql.values));
         } catch (const Error& error) {
@@ -74,7 +74,7 @@ TEST_F(QuestionSqlTest, BindsParametersOnceAndOutsideQuotesOnly) {
         .base = "SELECT ':a', ':b''s', \":c\", x::d, :e,:f,:e_1,:e, 1:2, ':",
         .params = {{"e", 1}, {"e_1", 2}, {"f", 3}},
     };
-    const auto sql = question_sql(question, "number", {}, Json::object(), {{"f", nullptr}});
+    const auto sql = question_sql(question, "number", {}, Json::object(), {{"f", nullptr}}, {});
     EXPECT_EQ(sql.values, Json::array({1, nullptr, 2}));
 }
 

@@ -45,6 +45,14 @@ bool is_damaged(std::string_view text) {
     return text.find("\uFFFD") != text.npos;
 }
 
+// UTF-16 without a mark shows by its first line end, which has a zero byte before or behind it.
+std::string_view encoding_of_line_ends(std::string_view bytes) {
+    const auto end = bytes.find_first_of("\r\n");
+    if (end == bytes.npos) return {};
+    if (end % 2 == 0) return bytes.substr(end + 1).starts_with('\0') ? "utf-16le" : "";
+    return bytes[end - 1] == '\0' ? "utf-16be" : "";
+}
+
 }  // namespace
 
 DecodedText decode_text(std::string bytes, std::string_view encoding, std::string_view earlier) {
@@ -55,6 +63,7 @@ DecodedText decode_text(std::string bytes, std::string_view encoding, std::strin
     }
     if (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF"))
         return {text_in_charset(std::move(bytes), "utf-16"), "utf-16"};
+    if (encoding.empty()) encoding = encoding_of_line_ends(bytes);
     const bool is_utf8 = bytes.starts_with("\xEF\xBB\xBF") || (encoding.empty() && valid_utf8(bytes));
     if (is_utf8) return {text_in_charset(std::move(bytes), "utf-8"), "utf-8"};
     const auto assumed = is_charset(earlier) ? earlier : "latin-1";

@@ -16,9 +16,9 @@ struct DecodedText {
     bool is_open = false;
 };
 
-// A byte order mark tells the encoding, and then the caller does. Without both, the text is UTF-8 if it can be; else
-// that of earlier texts from the same source is assumed, or Windows-1252 where there are none. Refuses a name that
-// means no encoding.
+// A byte order mark tells the encoding, and then the caller does, and then a line end in UTF-16. Without any of these,
+// the text is UTF-8 if it can be; else that of earlier texts from the same source is assumed, or Windows-1252 where
+// there are none. Refuses a name that means no encoding.
 DecodedText decode_text(std::string bytes, std::string_view encoding = {}, std::string_view earlier = {});
 
 }  // namespace tavro

@@ -71,6 +71,14 @@ double number_in(std::string_view cell) {
     return parse_number(with_point ? *with_point : plain_number(text, ',').value_or("")).value_or(0);
 }
 
+// Whether the first cells count the lines up to this one, as ids do. With 1, 2 and 3 the last is also the sum of the
+// others.
+bool is_counted(const CsvFile& csv, std::size_t row) {
+    for (auto line = row; line > 0; --line)
+        if (number_in(csv.cell(line, 0)) != number_in(csv.cell(line - 1, 0)) + 1) return false;
+    return true;
+}
+
 // Whether the numbers of a row are the sums of those above, and stand beside a word.
 bool holds_sums(const CsvFile& csv, std::size_t row) {
     const auto is_sum = [&](std::size_t column) {
@@ -154,7 +162,7 @@ bool may_be_no_row(const CsvFile& csv, std::size_t row) {
     // More remarks may stand at the end, but not in its first three quarters.
     constexpr std::size_t kJudgedRows = 200;
     const auto others = std::min(kJudgedRows, csv.row_count() * 3 / 4);
-    if (others == 0 || row < others) return false;
+    if (others == 0 || row < others || is_counted(csv, row)) return false;
     std::vector<std::size_t> cells(others), values(others);
     for (std::size_t other = 0; other < others; ++other) {
         cells[other] = filled_cells(csv, other);

@@ -41,7 +41,7 @@ bool begins_with_names(const CsvFile& records);
 
 // Whether a row at the end may be a total or a remark. It has fewer cells than every other row, or fewer numbers and
 // dates; or it fills half of the usual cells at most; or its numbers, or those of the row before it, stand beside a
-// word and are the sums of those above.
+// word and are the sums of those above. One whose first cell goes on counting the lines is a row.
 bool may_be_no_row(const CsvFile& csv, std::size_t row);
 
 // What each line says apart from its numbers and months: "Total;;11,50" says "total". By this a recipe knows a line

@@ -43,6 +43,8 @@ TEST(Encodings, AreToldOrAssumedByOneRule) {
         {"\xEF\xBB\xBFŁódź", "windows-1250", "", "Łódź", "utf-8", ""},
         {encoded("Łódź", "utf-16"), "windows-1250", "", "Łódź", "utf-16", ""},
         {encoded("Łódź", "utf-16le"), "utf-16le", "", "Łódź", "utf-16le", ""},
+        {encoded("Łódź\r\na;b", "utf-16le"), "", "", "Łódź\r\na;b", "utf-16le", ""},
+        {encoded("北京\na;b", "utf-16be"), "", "gb18030", "北京\na;b", "utf-16be", ""},
     };
     for (const auto& [bytes, given, earlier, text, encoding, assumed_words] : cases) {
         const auto decoded = decode_text(bytes, given, earlier);

@@ -16,6 +16,8 @@ namespace {
 using Converted = std::variant<db::Value, CellRefusal>;
 
 constexpr std::size_t kShownCharacters = 30;
+// From here on, spreadsheet programs write 4006381333931 as 4.00638E+12.
+constexpr double kShortened = 1e11;
 // Below this a double holds every whole number.
 constexpr double kExactIntegers = 9007199254740992;  // 2^53
 
@@ -47,6 +49,8 @@ Converted integer_value(std::string_view cell, const CellFormat& format) {
     const auto number = parse_number(text);
     if (!number || std::trunc(*number) != *number || std::abs(*number) >= kExactIntegers)
         return refusal(cell, reading.unclear ? kUnclearNumber : "is not an integer");
+    if (std::abs(*number) >= kShortened && text.find_first_of("eE") != text.npos)
+        return refusal(cell, "lacks the last digits of a number that a spreadsheet program has shortened");
     return static_cast<std::int64_t>(*number);
 }
 

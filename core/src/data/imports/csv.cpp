@@ -414,7 +414,10 @@ std::string_view CsvFile::cell(std::size_t index, std::size_t column) const {
     const auto position = row_start(index) + column;
     if (position >= row_ends[index]) return {};
     const auto start = position == 0 ? 0 : cell_ends[position - 1];
-    return std::string_view(text).substr(start, cell_ends[position] - start);
+    const auto cell = std::string_view(text).substr(start, cell_ends[position] - start);
+    // In a formula such as ="00123", spreadsheet programs leave a text as it is.
+    const bool is_formula = cell.starts_with("=\"") && cell.size() > 2 && cell.ends_with('"');
+    return is_formula ? cell.substr(2, cell.size() - 3) : cell;
 }
 
 std::size_t CsvFile::extent(std::size_t index) const {

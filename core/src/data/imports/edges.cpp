@@ -63,41 +63,39 @@ bool stands_above_values(const CsvFile& records, std::size_t line) {
     return false;
 }
 
-double number_in(std::string_view cell) {
-    cell = trim(cell);
-    if (const auto number = parse_number(cell)) return *number;
-    const auto text = without_unit(cell).number;
-    const auto with_point = plain_number(text, '.');
-    return parse_number(with_point ? *with_point : plain_number(text, ',').value_or("")).value_or(0);
-}
-
 // Whether the first cells count the lines up to this one, as ids do. With 1, 2 and 3 the last is also the sum of the
 // others.
 bool is_counted(const CsvFile& csv, std::size_t row) {
+    const auto number = [&](std::size_t line) { return parse_number(trim(csv.cell(line, 0))).value_or(NAN); };
     for (auto line = row; line > 0; --line)
-        if (number_in(csv.cell(line, 0)) != number_in(csv.cell(line - 1, 0)) + 1) return false;
+        if (number(line) != number(line - 1) + 1) return false;
     return true;
 }
 
 // Whether the numbers of a row are the sums of those above, and stand beside a word.
 bool holds_sums(const CsvFile& csv, std::size_t row) {
-    const auto is_sum = [&](std::size_t column) {
-        const auto sum = number_in(csv.cell(row, column));
+    const auto number_in = [&](std::size_t line, std::size_t column, char decimal_mark) {
+        const auto number = plain_number(without_unit(trim(csv.cell(line, column))).number, decimal_mark);
+        return parse_number(number.value_or("")).value_or(0);
+    };
+    const auto is_sum = [&](std::size_t column, char decimal_mark) {
+        const auto sum = number_in(row, column, decimal_mark);
         double difference = -sum, size = std::abs(sum);
         for (std::size_t line = 0; line < row; ++line) {
-            const auto number = number_in(csv.cell(line, column));
+            const auto number = number_in(line, column, decimal_mark);
             difference += number;
             size += std::abs(number);
         }
+        // Each number may be rounded, by less than one.
         constexpr double kRounding = 1e-3;
-        return size > 0 && std::abs(difference) <= size * kRounding;
+        return size > 0 && std::abs(difference) <= size * kRounding && std::abs(difference) < static_cast<double>(row);
     };
     bool has_word = false, has_sums = false;
     for (std::size_t column = 0; column < csv.width(row); ++column) {
         const auto cell = content_of(csv.cell(row, column));
         has_word |= cell == Content::word;
         if (cell != Content::value) continue;
-        if (!is_sum(column)) return false;
+        if (!is_sum(column, '.') && !is_sum(column, ',')) return false;
         has_sums = true;
     }
     return has_word && has_sums;

@@ -80,6 +80,8 @@ TEST(ImportCells, ConvertByColumnType) {
         {"9007199254740993,0", "integer", "auto", "'9007199254740993,0' is not an integer"},
         {"3,0", "integer", "auto", "3"},
         {"1e3", "integer", "auto", "1000"},
+        {"4.00638E+12", "integer", "auto",
+         "'4.00638E+12' lacks the last digits of a number that a spreadsheet program has shortened"},
         {"3,5", "integer", "auto", "'3,5' is not an integer"},
         {"inf", "integer", "auto", "'inf' is not an integer"},
 

@@ -42,6 +42,7 @@ TEST(Csv, ReadsRecords) {
         {"a,b\n , \n\"\",\n1,\n", R"([["a","b"],["1",""]])"},
         {"a;b\n\"x;\r\n\"\"y\"\"\" ;2\n3;\"\"\"\"", R"([["a","b"],["x;\r\n\"y\"","2"],["3","\""]])"},
         {"a\n5\" pipe", R"([["a"],["5\" pipe"]])"},
+        {"a;b\n=\"00123\";\"=\"\"007\"\"\"\n=\";=1\n", R"([["a","b"],["00123","007"],["=\"","=1"]])"},
         {"a,a,a_2,a\n1,2", R"([["a","a_3","a_2","a_4"],["1","2"]])"},
         {"a\n", R"([["a"]])"},
         {"", "the file has no line"},
@@ -142,6 +143,8 @@ TEST(Csv, AsksWhatTheFileDoesNotShow) {
         {"id,who\n1,Ana\n2,Bo\n3,Cy\n"},
         {"id,who,sum\n7,Ana,5\n8,Bo,6\n9,Cy,\n"},
         {"who,pieces\nAna,1\nBo,2\nAll,3\n", false, true},
+        {"who,born\nAna,1998\nBo,1999\n"},
+        {"who;sum\nAna;980\nBo;1.250\nAll;2.230\n", false, true},
         // Row numbers need no name.
         {",who,sum\n1,Ana,5\n2,Bo,6\n"},
         {",,who,sum\n1,A1,Ana,5\n2,A2,Bo,6\n", true, true},

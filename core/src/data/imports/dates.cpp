@@ -283,7 +283,6 @@ void DateSigns::add(const DateSigns& column) {
     if (day_first.empty()) day_first = column.day_first;
     if (month_first.empty()) month_first = column.month_first;
     if (open.empty()) open = column.open;
-    if (!mark) mark = column.mark;
     languages &= column.languages;
 }
 

@@ -22,7 +22,7 @@ namespace tavro {
 namespace {
 
 bool compiles(db::Connection& db, const std::string& select) try {
-    db.prepare(select);
+    db::within_limits(db, db::kQueryTime, [&] { db.prepare(select); });
     return true;
 } catch (const db::Error&) {
     return false;

@@ -258,14 +258,11 @@ std::optional<DateOrder> date_order_named(std::string_view text) {
 
 bool DateSigns::learn(std::string_view text) {
     const auto day = halves(text).date;
-    if (is_iso_day(day)) {
-        if (!mark) mark = '-';
-        return true;
-    }
+    if (const auto at = mark ? day.npos : day.find_first_of("-./"); at != day.npos) mark = day[at];
+    if (is_iso_day(day)) return true;
     const auto parts = parts_of(day);
     const auto dates = parts ? dates_of(*parts, Languages().set()) : Dates();
     if (!dates.any()) return false;
-    if (const auto at = day.find_first_of("-./"); !mark && at != day.npos) mark = day[at];
     if (!parts->month.empty()) {
         Languages known;
         for (const auto& month : months_named(parts->month)) known |= month.languages;

@@ -258,7 +258,8 @@ std::optional<DateOrder> date_order_named(std::string_view text) {
 
 bool DateSigns::learn(std::string_view text) {
     const auto day = halves(text).date;
-    if (const auto at = mark ? day.npos : day.find_first_of("-./"); at != day.npos) mark = day[at];
+    if (const auto at = form.empty() ? day.find_last_of("-./") : day.npos; at != day.npos)
+        form = fmt::format("{}{}", day[at], day.size() - at > 4 ? "yyyy" : "");
     if (is_iso_day(day)) return true;
     const auto parts = parts_of(day);
     const auto dates = parts ? dates_of(*parts, Languages().set()) : Dates();

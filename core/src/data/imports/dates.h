@@ -24,7 +24,7 @@ struct DateSigns {
     // Whether all dates may be like 24/03/05 for 5 March 2024, since each begins with a year of late. Absent when none
     // leaves the place of its year open.
     std::optional<bool> may_begin_with_year = {};
-    char mark = 0;  // what stands between the numbers of the first text: "-", "." or "/"
+    std::string form = {};  // of the first text: "-", "." or "/", and "yyyy" if it ends with a whole year
 
     // Notes what a date shows; false when the text is none.
     bool learn(std::string_view text);

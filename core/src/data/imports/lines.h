@@ -96,7 +96,7 @@ class LineReader {
     const std::vector<VisibleField>& fields_;
     const std::string file_name_;
     FileSigns signs_;
-    std::string form_;  // the delimiter, and DateSigns::mark of the first column with dates
+    std::string form_;  // the delimiter, and DateSigns::form of the first column with dates
     FileDateOrder date_order_;
     Json decimals_;  // as in EarlierFiles
     std::vector<std::string> columns_;

@@ -796,6 +796,8 @@ TEST_F(PaymentRecipes, AskForTheOrderOfTheDatesInTheirKey) {
     load_file(first, {{"date_order", "month first"}});
     load_file(put_file("b.csv", "day,amount,client\n01/02/2026,4.5,Coffee\n01/03/2026,5,Tea\n"));
     EXPECT_EQ(payments(), "2026-01-02,4.5,Coffee 2026-01-03,5.0,Tea");
+    const auto of_another_program = put_file("c.csv", "day,amount,client\n1/4/26,5,Tea\n");
+    EXPECT_THAT(error_of([&] { load_file(of_another_program); }), StartsWith("this recipe tells its rows apart"));
 
     save({{"table", "none"}}, "bank");
     const auto alone = import_run({space, full_person()}, {.file = first, .settings = kBank});

@@ -56,7 +56,7 @@ std::string recipe_owner(std::string_view recipe) { return fmt::format("import:{
 ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::string_view name) {
     for (auto& row :
          db.query(fmt::format("SELECT version, spec, coalesce({},''), coalesce(read_encoding,''), "
-                              "coalesce(read_names,'[]'), coalesce(read_form,''), "
+                              "coalesce(read_names,'[]'), coalesce(read_form,''), coalesce(read_decimals,'{{}}'), "
                               "coalesce(read_above,''), coalesce(read_below,'[]'), coalesce(read_columns,'[]') "
                               "FROM _tavro_import_recipes WHERE name=?",
                               kDateOrder),
@@ -78,10 +78,11 @@ ImportRecipe load_import_recipe(db::Connection& db, const Sight& sight, std::str
                 .settings = std::move(settings),
                 .earlier = {.recipe = std::string(name),
                             .date_order = date_order_named(row.view(2)),
+                            .decimals = parse_json(row.view(6)).value_or(Json::object()),
                             .by_form = parse_json(row.view(5)).value_or(Json::object()),
                             .encoding = row.text(3),
-                            .columns = texts(8).value(),
-                            .lines = {texts(4).value(), texts(6), texts(7).value()}}};
+                            .columns = texts(9).value(),
+                            .lines = {texts(4).value(), texts(7), texts(8).value()}}};
     }
     throw Error(fmt::format("recipe '{}' unknown: `import_list` lists them, `import_recipe_save` creates one", name));
 }

@@ -374,6 +374,8 @@ constexpr Column kColumns[] = {
     // What the files of a recipe held beside their rows (EarlierLines).
     {"_tavro_import_recipes", "read_above", "TEXT", 41},
     {"_tavro_import_recipes", "read_below", "TEXT", 41},
+    // The decimal mark of each column, by its name in the files. Later releases keep it in `read_form`.
+    {"_tavro_import_recipes", "read_decimals", "TEXT", 41},
     // What runs have learned of a stream's records (KnownRecords in connections/stream_progress.h).
     {"_tavro_stream_reads", "fields", "TEXT", 42},
     {"_tavro_stream_reads", "refused", "TEXT NOT NULL DEFAULT '{}'", 42},

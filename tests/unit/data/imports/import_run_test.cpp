@@ -913,7 +913,11 @@ TEST_F(Recipes, ReadEachColumnOfNumbersLikeTheEarlierFiles) {
     load(monthly);
     put("id;rent;north\n2;-1.250;52.123\n");
     load(monthly);
-    EXPECT_EQ(space.rows("SELECT rent, north FROM places"), "-1800.0,52.1234 -1250.0,52.123");
+    // As an earlier release has noted it.
+    space.execute(R"(UPDATE _tavro_import_recipes SET read_form=NULL, read_decimals='{"rent": ",", "north": "."}')");
+    put("id;rent;north\n3;-1.350;52.124\n");
+    load(monthly);
+    EXPECT_EQ(space.rows("SELECT rent, north FROM places"), "-1800.0,52.1234 -1250.0,52.123 -1350.0,52.124");
 }
 
 TEST_F(Recipes, KeepTheEncodingThatSomebodyGave) {

@@ -85,7 +85,8 @@ std::optional<std::string> what_person_must_do(db::Connection& db, const OutboxL
 
 // What an entry tells whose payload awaits the record.
 std::string awaits_run_text(std::string_view connector, std::string_view stream);
-// Puts such an entry off in advance, so that it takes nobody's turn.
+// It waits for a run, or for an hour. The send does not count. `await_run` puts it off before it takes anybody's turn.
+void leave_entry_to_run(Store& store, const OutboxEntry& entry);
 void await_run(db::StatementCache& sql, const OutboxEntry& entry);
 
 // In these three the entry changes even when its row cannot, as after a purge of its table.

@@ -64,12 +64,19 @@ Digest sign_in_basis(const ConnectionSnapshot& snapshot) {
                      entered_secrets(snapshot.connector, snapshot.secrets)})));
 }
 
+bool has_another_account(db::Connection& db, const ConnectionSnapshot& snapshot) {
+    const auto then = secret_value(snapshot.secrets, kSignedInAs);
+    if (then.empty() || then.starts_with(kNobodyNamed)) return false;
+    const auto now = secret_value(connection_secrets(db, snapshot.connector.name, snapshot.connection), kSignedInAs);
+    return !now.empty() && now != then;
+}
+
 bool still_current(db::Connection& db, const ConnectionSnapshot& snapshot) {
     const auto& name = snapshot.connector.name;
     const OneMoment moment(db);
     const auto connector = find_connector(db, name);
     return connector && !sends_secrets_elsewhere(snapshot.connector.spec, connector->spec) &&
-           contains(connection_codes(db, name), snapshot.connection) &&
+           contains(connection_codes(db, name), snapshot.connection) && !has_another_account(db, snapshot) &&
            entered_secrets(snapshot.connector, connection_secrets(db, name, snapshot.connection)) ==
                entered_secrets(snapshot.connector, snapshot.secrets);
 }

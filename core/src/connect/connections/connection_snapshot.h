@@ -37,8 +37,11 @@ ConnectorSecrets entered_secrets(const Connector& connector, ConnectorSecrets se
 // A digest of what a sign-in depends on: the way of signing in, where the token is sent, and the entered secrets.
 Digest sign_in_basis(const ConnectionSnapshot& snapshot);
 
-// False once the connection was removed, the secrets that a person entered for it changed, or they belong to other
-// addresses. What was learned with the snapshot's secrets must not be stored then.
+// Whether somebody else has signed in at the provider since. Where it never tells who, that counts as the same account.
+bool has_another_account(db::Connection& db, const ConnectionSnapshot& snapshot);
+
+// False once the connection was removed or has another account, the secrets that a person entered for it changed, or
+// they belong to other addresses. What was learned with the snapshot's secrets must not be stored then.
 bool still_current(db::Connection& db, const ConnectionSnapshot& snapshot);
 void require_current(db::Connection& db, const ConnectionSnapshot& snapshot);
 [[noreturn]] void refuse_outdated(const ConnectionSnapshot& snapshot);

@@ -134,7 +134,7 @@ void note_whole_reading(db::Connection& db, const StreamKey& key, std::int64_t r
 bool was_read_whole(db::Connection& db, const StreamKey& key) {
     return db.count(
                "SELECT count(*) FROM _tavro_stream_reads WHERE connector=? AND stream=? AND connection=? "
-               "AND last_whole>0",
+               "AND form<>'' AND last_whole>0",
                key.connector, key.stream, key.connection) > 0;
 }
 

@@ -112,6 +112,9 @@ std::string was_written_until(std::int64_t last_run, const StreamRun& run) {
     return fmt::format("(_connection={} AND _import_id<={})", sql::literal(run.connection), last_run);
 }
 
+// For the rows that the run shall replace.
+std::string is_of_earlier_form(const StreamRun& run) { return was_written_until(run.earlier_form, run); }
+
 bool shall_be_replaced(db::StatementCache& sql, const StreamRun& run, const RowKey& row) {
     if (run.earlier_form == 0) return false;
     auto& found = sql.bound(fmt::format("SELECT 1 FROM {} WHERE _source_id=? AND _connection=? AND {}",
@@ -128,8 +131,6 @@ std::string noted(const StreamRun& run) {
 }
 
 }  // namespace
-
-std::string is_of_earlier_form(const StreamRun& run) { return was_written_until(run.earlier_form, run); }
 
 std::string is_of_earlier_source(const StreamRun& run) { return was_written_until(run.earlier_source, run); }
 

@@ -39,7 +39,8 @@ OutboxEntry entry_to_retry(db::Connection& db, std::int64_t id, std::string_view
     db::StatementCache sql(db);
     if (!stands_in_row(sql, entry))
         refuse_status(entry,
-                      "another change of its row has to be sent first, and the workspace to open again after that");
+                      "an earlier release set it aside, and its row has had another change since: cancel it, and write "
+                      "its values again");
     return entry;
 }
 

@@ -228,6 +228,8 @@ std::optional<std::string> access_token(ProviderCallContext& context, std::optio
     const auto request = asked_until_refused(kind == SignInKind::oauth2 ? oauth2_grant : log_in);
     auto token = context.providers.connectors.tokens.token(sign_in_by(context, request), refused, context.cancel);
     context.also_mask(token);
+    // Who signs in is stored before anybody gets their token.
+    if (has_another_account(*store_reader(context.store), context.snapshot)) refuse_outdated(context.snapshot);
     return std::move(token.value);
 } catch (const TemporaryFailure&) {
     context.last_call = LastCall::out_of_reach;

@@ -140,6 +140,8 @@ OAuthOutcome connector_oauth_callback(Providers& providers, Store& store, const 
             "the provider refused: {}",
             abridged(callback.refusal.empty() ? callback.error : callback.refusal, kMostRefusalCharacters)));
     require_ready_for_sign_in(snapshot);
+    // Another account may sign in now.
+    snapshot.secrets.erase(kSignedInAs);
     const auto context =
         std::make_shared<ProviderCallContext>(providers, store, std::move(snapshot), "", std::move(cancel));
     auto account = oauth2_redeem_code(*context, {callback.code, callback.redirect_uri, pending.verifier});

@@ -100,7 +100,6 @@ WriteRunOutcome run_write_handler(Providers& providers, Store& store, const Hand
                                   const HandlerCall& call) {
     const auto context =
         connection_call_context(providers, store, plan.snapshot, call.person, call.cancel, write_context(plan, call));
-    call.check_token();
     context->sender = kWritebackSender;
     context->secret = call.secret;
     refuse_masked_texts(*context, call.request);

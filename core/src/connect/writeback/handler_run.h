@@ -49,8 +49,6 @@ struct HandlerCall {
     std::stop_token cancel = {};
     SecretVerdict secret = SecretVerdict::none;  // what an earlier handler of the same send has found out
     std::string person = {};                     // whose change is sent, or who tries the handler
-    // Refuses a connection whose access token, which the calls have by then, is for somebody else.
-    std::function<void()> check_token = [] {};
 };
 
 struct MappedRecord {

@@ -656,6 +656,8 @@ TEST(ToolFields, TellAllRecordsApart) {
         {R"([{"nr":"1","customer_id":7},{"nr":"2","customer_id":8}])", "customer_id"},
         {R"([{"customer_id":7,"id":1},{"customer_id":8,"id":2}])", "id"},
         {R"([{"paid":"1","note":"a"},{"paid":"2","note":"a"}])", "paid"},
+        {R"([{"idle_seconds":1,"nr":7,"userId":"a"},{"idle_seconds":2,"nr":8,"userId":"b"}])", "userid"},
+        {R"([{"PAID":1,"CUSTOMER_ID":7},{"PAID":2,"CUSTOMER_ID":8}])", "customer_id"},
     };
     for (const auto& [records, expected] : cases)
         EXPECT_EQ(join(fields_of(records).choose_key(), " "), expected) << records;

@@ -125,7 +125,7 @@ function isRight(way) {
   let answer;
   const call = (tool, args) => {
     // Nobody waits for all pages of a long list.
-    if (pages.length > 3) return listOf([]);
+    if (pages.length > 4) return listOf([]);
     const isFirst = pages.length === 0;
     answer = answerFor(isFirst && way.counts ? { ...args, [way.argument]: typed(way.first, way.type) } : args);
     // Without a size, the trial cuts the first page itself: the numbers and ids of records lead on from anywhere.
@@ -135,8 +135,9 @@ function isRight(way) {
   const emit = records => {
     if (records.length === 0) return;
     pages.push(records.map(idOf));
-    const came = pages.flat(), isNew = new Set(came).size === came.length;
-    if (!isNew || `${came.slice(0, ids.length)}` !== `${ids.slice(0, came.length)}`) throw 'these are others';
+    // Each page may hold half of them, so the second one has the last.
+    const came = pages.flat(), known = pages.length > 1 ? ids : ids.slice(0, came.length);
+    if (new Set(came).size < came.length || `${came.slice(0, ids.length)}` !== `${known}`) throw 'these are others';
     // Only the last page is a short one, but weeks have any length.
     const isWeek = pages.some(({ length }, i) => length > pages[0].length || pages[i - 1]?.length < pages[0].length);
     if (way.counts === 'pages' && isWeek) throw 'these are weeks';

@@ -91,8 +91,10 @@ function recordsInTexts({ content, structured }) {
 
 function contentOf(answer) {
   if (answer.isError) return null;
+  // Some servers write null for an empty list.
+  const isEmpty = answer.content.every(({ text }) => text?.trim() === 'null');
   return (PATH && answer.content.length < 2 ? undefined : recordsInTexts(answer)) ??
-    answer.structured ?? (answer.content.length > 0 ? null : []);
+    answer.structured ?? (isEmpty ? [] : null);
 }
 
 // Null where the answer has no list at its place, which is no empty list.

@@ -163,6 +163,17 @@ TEST_F(McpBringIn, AnAnswerWithoutAListDeletesNothingAndAnEmptyListAll) {
     }
 }
 
+// As programs in some languages do.
+TEST_F(McpBringIn, ANullInPlaceOfTheListIsAnEmptyOne) {
+    Json content = {text_part(json_text(records))};
+    remote.tool_result = [&](const Json&) { return Json{{"content", content}}; };
+    const Json brought = bring_in();
+    EXPECT_EQ(active(brought), "1a 2b 3c 4d 5e 6f 7g");
+    content = {text_part("null\n")};
+    EXPECT_EQ(members(run_items(), {"status", "complete"}), R"(["ok",true])");
+    EXPECT_EQ(active(brought), "");
+}
+
 // Else the table would stay as it is, behind an "ok".
 TEST_F(McpBringIn, AListThatHasMovedFailsTheRun) {
     remote.serve_structured({{"items", records}});

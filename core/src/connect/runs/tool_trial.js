@@ -153,9 +153,9 @@ function isRight(way) {
   // What the tool said was a passing error unless it says so wherever one asks far behind the last page.
   const [far, farther] = [FAR, 2 * FAR].map(number =>
     answerFor({ ...way.size, [way.argument]: typed(number, way.type) }));
-  const end = saidBehind(far, recordsOf(far)), isOnlyPage = end === way.end && end !== SAME_PAGE;
-  way.end = end;
-  return `${idsOf(far)}` === `${idsOf(farther)}` && (pages.length > 1 || isOnlyPage);
+  const end = saidBehind(far, recordsOf(far)), isSeen = end === way.end;
+  way.end = isSeen || pages.length > 4 ? end : '';
+  return `${idsOf(far)}` === `${idsOf(farther)}` && (pages.length > 1 || (isSeen && end !== SAME_PAGE));
 }
 
 const listOf = records =>

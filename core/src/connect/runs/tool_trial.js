@@ -59,7 +59,7 @@ function settle(args) {
   keys = steadyKeys(size);
   NEXT = { key: keys[0] };
   ids = idsOf(answerFor(size));
-  const found = waysOn(others, sizes, size).find(isRight), isTried = answers.size < MOST_CALLS;
+  const found = waysOn(others, sizes[0]?.name, size).find(isRight), isTried = answers.size < MOST_CALLS;
   const { by, ...way } = (isTried && found) || {}, limits = sizes.filter(({ name }) => name !== by);
 
   const reasons = [], until = limits.map(({ surely }) => surely);
@@ -103,20 +103,16 @@ function steadyKeys(size) {
     `${valuesOf(name, records)}` === `${valuesOf(name, again)}`);
 }
 
-// Whatever may lead on, each with the arguments for shorter pages, of which `by` sets the length.
-function waysOn(others, sizes, most) {
-  const short = Math.max(Math.ceil(ids.length / 2), FEWEST - 1);
-  const lengths = sizes.map(({ name }) => ({ by: name, size: { ...most, [name]: short } }));
+// Whatever may lead on. The argument `by` makes the pages shorter than the list.
+function waysOn(others, by, longest) {
+  const size = by ? { ...longest, [by]: Math.max(Math.ceil(ids.length / 2), FEWEST - 1) } : {};
+  const ways = (args, how) => args.map(({ name, type }) => ({ argument: name, type, ...how, by, size }));
   // What has no default comes first: a week may have as many records as a page.
   const all = others.sort((one, other) => other.isEmpty - one.isEmpty), open = all.filter(({ isEmpty }) => isEmpty);
-  return (lengths.length > 0 ? lengths : [{ size: {} }]).flatMap(length => {
-    const by = (args, how) => args.map(({ name, type }) => ({ argument: name, type, ...how, ...length }));
-    const beside = besideOf(contentOf(answerFor(length.size)));
-    return [...['records', 'pages'].flatMap(counts => [1, 0].flatMap(first => by(all, { counts, first }))),
-            // Some servers take the usual cursor without declaring it.
-            ...beside.flatMap(([, , at]) => by([{ name: 'cursor' }, ...open], { at })),
-            ...keys.slice(0, 3).flatMap(last => by(open, { last }))];
-  });
+  return [...['records', 'pages'].flatMap(counts => [1, 0].flatMap(first => ways(all, { counts, first }))),
+          // Some servers take the usual cursor without declaring it.
+          ...besideOf(contentOf(answerFor(size))).flatMap(([, , at]) => ways([{ name: 'cursor' }, ...open], { at })),
+          ...keys.slice(0, 3).flatMap(last => ways(open, { last }))];
 }
 
 // Reads the first pages as a run does. They must bring what the tool gives at once, and other records behind that.

@@ -115,7 +115,7 @@ function waysOn(others, by, longest) {
           ...keys.slice(0, 3).flatMap(last => ways(open, { last }))];
 }
 
-// Reads the first pages as a run does. They must bring what the tool gives at once, and other records behind that.
+// Reads the first pages as a run does. They must bring what the tool gives at once, and only other records behind that.
 function isRight(way) {
   const pages = [];
   let answer;

@@ -239,7 +239,9 @@ bool tells_nothing(const Json& value) {
 // Absent for an answer that may be a list, if only an empty one.
 std::optional<std::string> text_without_list(const Json& content, const Json& structured) {
     const bool is_empty = !structured.empty() && tells_nothing(structured);
-    if (structured.is_null() ? content.empty() : holds_list(structured) || is_empty) return std::nullopt;
+    const auto is_null = [](JsonView item) { return parse_json(item.text("text")) == Json(); };
+    if (structured.is_null() ? std::ranges::all_of(content, is_null) : holds_list(structured) || is_empty)
+        return std::nullopt;
     std::string text;
     for (JsonView item : content) text += item.text("text") + " ";
     return abridged(fold_space(is_blank(text) ? json_text(structured) : text), kLongestReason);

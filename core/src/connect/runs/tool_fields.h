@@ -43,7 +43,7 @@ class ToolFields {
     // Whether every record has these columns, and no two have the same values in them.
     bool are_told_apart_by(const std::vector<std::string>& key) const;
     // The columns that tell the records apart: one where that is enough, else the fewest of the first that do so
-    // together. "id" is the first, and then come names that contain it. Empty when there are none.
+    // together. "id" is the first, and then come names with that word. Empty when there are none.
     std::vector<std::string> choose_key() const;
 
   private:

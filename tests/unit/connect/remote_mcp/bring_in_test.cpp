@@ -163,6 +163,17 @@ TEST_F(McpBringIn, AnAnswerWithoutAListDeletesNothingAndAnEmptyListAll) {
     }
 }
 
+// As programs in some languages do.
+TEST_F(McpBringIn, ANullInPlaceOfTheListIsAnEmptyOne) {
+    Json content = {text_part(json_text(records))};
+    remote.tool_result = [&](const Json&) { return Json{{"content", content}}; };
+    const Json brought = bring_in();
+    EXPECT_EQ(active(brought), "1a 2b 3c 4d 5e 6f 7g");
+    content = {text_part("null\n")};
+    EXPECT_EQ(members(run_items(), {"status", "complete"}), R"(["ok",true])");
+    EXPECT_EQ(active(brought), "");
+}
+
 // Else the table would stay as it is, behind an "ok".
 TEST_F(McpBringIn, AListThatHasMovedFailsTheRun) {
     remote.serve_structured({{"items", records}});
@@ -656,6 +667,8 @@ TEST(ToolFields, TellAllRecordsApart) {
         {R"([{"nr":"1","customer_id":7},{"nr":"2","customer_id":8}])", "customer_id"},
         {R"([{"customer_id":7,"id":1},{"customer_id":8,"id":2}])", "id"},
         {R"([{"paid":"1","note":"a"},{"paid":"2","note":"a"}])", "paid"},
+        {R"([{"idle_seconds":1,"nr":7,"userId":"a"},{"idle_seconds":2,"nr":8,"userId":"b"}])", "userid"},
+        {R"([{"PAID":1,"CUSTOMER_ID":7},{"PAID":2,"CUSTOMER_ID":8}])", "customer_id"},
     };
     for (const auto& [records, expected] : cases)
         EXPECT_EQ(join(fields_of(records).choose_key(), " "), expected) << records;

@@ -63,7 +63,7 @@ Json guarded_write(db::Connection& db, const AgentWriter& writer, const std::fun
         // It would refuse COMMIT and ROLLBACK, which come after it.
         return db::authorized(db, authorizer, [&] { return body(db); });
     } catch (const db::Error& error) {
-        const auto text = sql_error_reword(db, error, reasons, {sight, writer.sql, authorizer});
+        const auto text = sql_error_reword(db, error, reasons, {sight, writer.sql});
         if (is_unfinished(error) || std::ranges::any_of(reasons, &Refusal::passes)) throw Unfinished(text);
         throw Error(text);
     }

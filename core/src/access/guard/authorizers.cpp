@@ -6,7 +6,6 @@
 #include <array>
 
 #include "base/text.h"
-#include "db/sql.h"
 #include "guard/shown_keys.h"
 #include "policy/functions.h"
 #include "policy/sight.h"
@@ -80,8 +79,8 @@ class ReadRules {
 
     const Person& person() const { return person_; }
 
-    int deny(std::string reason, std::string object = {}, bool passes = false) const {
-        reasons_.push_back({std::move(reason), std::move(object), passes});
+    int deny(std::string reason, bool passes = false) const {
+        reasons_.push_back({std::move(reason), passes});
         return SQLITE_DENY;
     }
 
@@ -187,9 +186,7 @@ class WriteRules {
         if (std::ranges::find(kTouching, action.code) == kTouching.end() || action.first.empty() || by_trigger(action))
             return SQLITE_OK;
         const auto* table = find_table(*visible_, action.first);
-        if (!table)
-            return read_.deny(fmt::format("the table '{}' is not in your rights", action.first),
-                              std::string(action.first));
+        if (!table) return read_.deny(fmt::format("the table '{}' is not in your rights", action.first));
         if (action.code == SQLITE_SELECT) return SQLITE_OK;
         if (action.code != SQLITE_READ && sight_.decides(action.first))
             return read_.deny(deciding_table_refusal(action.first));
@@ -199,12 +196,16 @@ class WriteRules {
             return read_.deny(closed_key_refusal(action.second));
         const auto* column = table->find(action.second);
         if (action.second.empty() || (column && column->plain)) return SQLITE_OK;
-        const auto name = fmt::format("{}.{}", action.first, action.second);
-        if (!column) return read_.deny(fmt::format("the column '{}' is not in your read rights", name), name);
-        return read_.deny(fmt::format("your access policy shows you the column '{}' masked, and this statement would "
-                                      "use its stored values: write with `table_upsert`",
-                                      name),
-                          name);
+        // An asterisk stands for all columns, so the statement may not name this one.
+        if (!column)
+            return read_.deny(
+                fmt::format("this statement uses columns of '{}' that are not in your read rights: name "
+                            "those that you see",
+                            action.first));
+        return read_.deny(
+            fmt::format("your access policy shows you the column '{}.{}' masked, and this statement "
+                        "would use its stored values: write with `table_upsert`",
+                        action.first, action.second));
     }
 
     bool is_closed_key(std::string_view table, std::string_view column) const {
@@ -214,17 +215,17 @@ class WriteRules {
 
     // SQLite does not tell which columns an INSERT fills.
     int refuse_insert(std::string_view table) const {
-        return read_.deny(fmt::format("your access policy shows you the columns of '{}' only in part: insert rows with "
-                                      "`table_upsert`",
-                                      table),
-                          std::string(table));
+        return read_.deny(
+            fmt::format("your access policy shows you the columns of '{}' only in part: insert rows with "
+                        "`table_upsert`",
+                        table));
     }
 
     int refuse_hidden_rows(std::string_view table) const {
-        return read_.deny(fmt::format("your access policy shows you only some rows of '{}', and this statement could "
-                                      "reach the others: write single rows with `table_upsert`",
-                                      table),
-                          std::string(table));
+        return read_.deny(
+            fmt::format("your access policy shows you only some rows of '{}', and this statement could "
+                        "reach the others: write single rows with `table_upsert`",
+                        table));
     }
 
     static bool by_trigger(const Action& action) { return action.accessor.starts_with(kHistoryTrigger); }
@@ -282,7 +283,7 @@ class WriteRules {
     bool sealed(std::string_view table, std::string_view verb) const {
         if (visible_ && !find_table(*visible_, table)) return false;
         auto refusal = seals_.refusal(table, verb);
-        if (refusal) read_.deny(std::move(*refusal), {}, /*passes=*/seals_.sealed.find(table)->second.is_dropped);
+        if (refusal) read_.deny(std::move(*refusal), /*passes=*/seals_.sealed.find(table)->second.is_dropped);
         return refusal.has_value();
     }
 
@@ -302,24 +303,32 @@ class WriteRules {
     const KeyColumns closed_keys_;
 };
 
+// The same judge, whose refusals tell whether they lie in a view.
+db::Connection::Authorizer noting_views(db::Connection::Authorizer judge, Refusals& reasons) {
+    return [judge = std::move(judge), &reasons](const Action& action) {
+        const auto earlier = reasons.size();
+        const int answer = judge(action);
+        for (auto i = earlier; i < reasons.size(); ++i) reasons[i].lies_in_view = !action.accessor.empty();
+        return answer;
+    };
+}
+
 }  // namespace
 
 std::string deciding_table_refusal(std::string_view table) {
     return fmt::format("'{}' decides who sees what is kept from you: somebody who sees that writes it", table);
 }
 
-std::string refusal_text(const Refusals& reasons, std::optional<std::string_view> asked) {
+std::string refusal_text(const Refusals& reasons, bool sees_everything) {
     std::vector<std::string> texts;
-    for (const auto& reason : reasons) {
-        const bool told = !asked || std::ranges::includes(sql::words(*asked), sql::words(reason.object));
-        texts.emplace_back(told ? reason.text : kHiddenInView);
-    }
+    for (const auto& reason : reasons)
+        texts.emplace_back(reason.lies_in_view && !sees_everything ? kHiddenInView : reason.text);
     texts.erase(std::ranges::unique(texts).begin(), texts.end());
     return join(texts, "; ");
 }
 
 db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing, Refusals& reasons) {
-    return [rules = ReadRules(std::move(person), std::move(missing), reasons)](const Action& action) {
+    const auto judge = [rules = ReadRules(std::move(person), std::move(missing), reasons)](const Action& action) {
         switch (action.code) {
             case SQLITE_SELECT:
                 return action.first.empty() ? SQLITE_OK : rules.name(action.first);
@@ -342,11 +351,12 @@ db::Connection::Authorizer read_authorizer(Person person, MissingObjects missing
                 return SQLITE_DENY;
         }
     };
+    return noting_views(judge, reasons);
 }
 
 db::Connection::Authorizer write_authorizer(const Sight& sight, bool is_sql, SealGuard seals, KeyColumns closed_keys,
                                             Refusals& reasons) {
-    return WriteRules(sight, is_sql, std::move(seals), std::move(closed_keys), reasons);
+    return noting_views(WriteRules(sight, is_sql, std::move(seals), std::move(closed_keys), reasons), reasons);
 }
 
 }  // namespace tavro

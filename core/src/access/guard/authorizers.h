@@ -14,9 +14,9 @@
 // The judges of SQL from outside: SQLite asks them about every action of a statement before it runs.
 namespace tavro {
 
-// Joins the reasons with "; ", leaving out direct repetitions. When the caller's SQL is given, a reason about a table
-// or column that this SQL does not name is replaced by kHiddenInView: the name comes from a view and may be hidden.
-std::string refusal_text(const Refusals& reasons, std::optional<std::string_view> asked = std::nullopt);
+// Joins the reasons with "; ", leaving out direct repetitions. What a view reads is told only to whoever sees
+// everything.
+std::string refusal_text(const Refusals& reasons, bool sees_everything);
 
 inline constexpr std::string_view kHiddenInView =
     "a view in this statement reads what is not in your rights, or is broken";

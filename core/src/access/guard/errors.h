@@ -13,10 +13,7 @@ namespace tavro {
 // The caller to whom a failure is explained.
 struct Asker {
     const Sight& sight;
-    // What the caller wrote, if it was SQL, and who judged it. Under an access policy, the explanation of a refusal
-    // holds no name that this SQL lacks.
-    std::optional<std::string_view> sql;
-    const db::Connection::Authorizer& authorizer;
+    std::optional<std::string_view> sql;  // what the caller wrote, if it was SQL
 };
 
 // Whether an explanation may name the table: the caller sees it, or will once the policies are checked.
@@ -49,7 +46,6 @@ std::optional<std::string> column_without_value(const db::Error& error);
 std::string sql_error_reword(db::Connection& db, const db::Error& error, const Refusals& reasons, const Asker& asker);
 
 // The same for a query on policy views, whose connection keeps its authorizer.
-std::string policy_error_text(db::Connection& db, const db::Error& error, const InstalledViews& views,
-                              std::string_view sql);
+std::string policy_error_text(const db::Error& error, const InstalledViews& views);
 
 }  // namespace tavro

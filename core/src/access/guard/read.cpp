@@ -197,7 +197,7 @@ Json read_tables(const Caller& caller, db::Connection& db, const GuardedQuery& q
             if (const auto behind = behind_their_tables(db, stored)) answer["behind"] = *behind;
         return answer;
     } catch (const db::Error& error) {
-        refuse(error, sql_error_reword(db, error, reasons, {Sight::without_policy(reader), query.sql, allows}));
+        refuse(error, sql_error_reword(db, error, reasons, {Sight::without_policy(reader), query.sql}));
     }
 }
 
@@ -239,7 +239,7 @@ Json PolicyReader::read(const GuardedQuery& query) {
         return run_under_policy(*caller_.db, query);
     } catch (const db::Error& error) {
         throw_passing(*caller_.views->refusals);
-        refuse(error, policy_error_text(*caller_.db, error, *caller_.views, query.sql));
+        refuse(error, policy_error_text(error, *caller_.views));
     }
 }
 

@@ -48,11 +48,7 @@ class Judge {
     bool tried() const { return guard_.sql == PolicySql::tried; }
 
     int deny(std::string reason) const {
-        const bool is_read = action_.code == SQLITE_READ || action_.code == SQLITE_SELECT;
-        return deny(std::move(reason), is_read ? action_.first : "");
-    }
-    int deny(std::string reason, std::string_view object) const {
-        guard_.refusals->push_back({std::move(reason), std::string(object)});
+        guard_.refusals->push_back({.text = std::move(reason), .lies_in_view = !action_.accessor.empty()});
         return SQLITE_DENY;
     }
 
@@ -66,7 +62,7 @@ class Judge {
 
     int read() const {
         if (name_.starts_with("sqlite_") || name_.starts_with("pragma_"))
-            return deny("the schema is not readable under an access policy", "");
+            return deny("the schema is not readable under an access policy");
         return is_in_main() ? read_base_table() : read_view();
     }
 

@@ -18,11 +18,11 @@ namespace tavro {
 // This SQL function copies a whole database with statements of its own, so every authorizer refuses it.
 inline constexpr std::string_view kExportFunction = "sqlcipher_export";
 
-// Why an action was denied, and the name of the table or column that it was about, if any.
+// Why an action was denied.
 struct Refusal {
     std::string text;
-    std::string object = {};
-    bool passes = false;  // the same statement may be allowed a little later
+    bool passes = false;        // the same statement may be allowed a little later
+    bool lies_in_view = false;  // a view acts so, and the text may name what the statement does not
 };
 // In the order in which they happened. An authorizer adds to the list of whoever explains a failed statement, which
 // must outlive it.

@@ -7,7 +7,8 @@
 
 namespace tavro {
 
-Sight::Sight(Store& store, const Person& person, const EffectivePolicy& policy) : person_(person), store_(&store) {
+Sight::Sight(Store& store, const Person& person, const EffectivePolicy& policy)
+    : person_(person), store_(&store), bound_by_client_(policy.client.has_value()) {
     if (policy.applies()) granted_ = build_policy_views(person, policy, "_x_").visible;
 }
 

@@ -21,6 +21,8 @@ class Sight {
 
     const Person& person() const { return person_; }
     bool bound_by_policy() const { return granted_.has_value(); }
+    // Whether a policy keeps from the agent client what its person may know.
+    bool bound_by_client() const { return bound_by_client_; }
     // Whether the caller reads the data as it is stored: they have no hidden entry, and no policy applies.
     bool sees_everything() const { return !granted_ && person_.hidden.empty(); }
     bool sees(std::string_view table) const;
@@ -53,6 +55,7 @@ class Sight {
     const Person& person_;
     Store* const store_ = nullptr;
     std::optional<VisibleTables> granted_;
+    bool bound_by_client_ = false;
     mutable std::optional<std::set<std::string>> deciding_tables_;  // found out at the first question
 };
 

@@ -44,8 +44,8 @@ constexpr std::string_view kCombineHint =
 // A stored column keeps its type, on which rows, views and policies rest. `before` is the stream in the definition that
 // is replaced: where that differs from the table already, an earlier build accepted it, or the table is older.
 //
-// A type that followed from a remote tool's values may have left behind the definition. It changes when `types` names
-// another one, and the next run then reads everything anew.
+// A type that followed from a remote tool's values may have left behind the definition. Once `types` names another one,
+// the next run reads everything anew, and the column takes that type with the first records.
 void take_types(db::Connection& db, const StreamSpec& stream, const StreamSpec* before) {
     const auto& table = stream.target_table;
     const auto was_accepted = [&](const std::string& column) {
@@ -68,7 +68,8 @@ void take_types(db::Connection& db, const StreamSpec& stream, const StreamSpec* 
             "to a new column, or detach and purge the table (`connector_detach`) and define the stream again.",
             stream.name, column, table, type));
     }
-    for (const auto& column : declared) stream_column_declare(db, table, column, stream.type_of(column));
+    for (const auto& column : declared)
+        db.run("UPDATE _tavro_columns SET role=? WHERE table_name=? AND name=?", kDeclaredColumn, table, column);
     if (!declared.empty()) forget_stream_progress(db, stream);
 }
 

@@ -143,10 +143,11 @@ class TypesOfTable {
 
     // Changes the table's columns to the types of these, and these to the types that it keeps. True when the table now
     // takes values for which it had no place.
-    bool mend(const std::string& table, std::vector<ToolColumn>& columns) {
+    bool mend(const StreamSpec& stream, std::vector<ToolColumn>& columns) {
+        const auto& table = stream.target_table;
         bool takes_more = false;
         for (auto& column : columns) {
-            const auto stored = type_of_column(*store_reader(store_), table, column.name);
+            const auto stored = type_for_records(*store_reader(store_), stream, column.name);
             if (!stored || *stored == column.type) continue;
             const auto wanted = std::exchange(column.type, *stored);
             if (!takes_type_of_values(*store_reader(store_), table, column.name, wanted)) continue;
@@ -283,7 +284,7 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     auto key = keeps_key ? before->key_columns : first.choose_key();
     auto columns = first.columns();
     TypesOfTable types(store);
-    if (before) types.mend(before->target_table, columns);
+    if (before) types.mend(*before, columns);
     const auto stream = store_stream(live, store, server, source, columns, key, cancel);
     save_mcp_token(live, store, server.address, server.token);
     ToolFields all(stream_columns(*store_reader(store), stream));
@@ -295,7 +296,7 @@ Json mcp_bring_in_tool(const RunServices& services, Store& store, const McpServe
     if (key.empty()) key = stream.key_columns;
     add_other_connections(store, stream.target_table, all);
     columns = all.columns();
-    const bool takes_more = types.mend(stream.target_table, columns);
+    const bool takes_more = types.mend(stream, columns);
     if (takes_more || key != stream.key_columns || columns.size() != stream.mapping.size()) {
         const auto whole = store_stream(live, store, server, source, columns, key, cancel);
         brought = run_twice(services, store, whole, source, nullptr, cancel);

@@ -221,7 +221,7 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
          db.query("SELECT name, type, role, inputs FROM _tavro_columns WHERE table_name=?", stream.target_table)) {
         const auto column = std::ranges::find(mapping.columns, row.view(0), &MappedColumn::name);
         if (column == mapping.columns.end()) continue;
-        column->type = row.text(1);
+        column->type = type_for_records(db, stream, column->name).value();
         column->is_learned = stream.raw && row.view(2) == kLearnedColumn;
         column->decimals = static_cast<int>(parse_integer(row.view(3)).value_or(0));
     }

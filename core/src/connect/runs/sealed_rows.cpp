@@ -308,6 +308,7 @@ UpsertedRows sealed_rows_upsert(const Caller& caller, const StreamRun& run, std:
     UpsertedRows result;
     std::vector<std::size_t> unwritten;
     write_for_run(caller, run, dry_run, [&](const WriterLock& lock, db::Connection& db) {
+        stream_columns_take_types(db, run.shape);
         restore_rounded_ids(db, run, rows);
         write_as_stream(db, caller, run, [&] { result.count = upsert(lock, db, run, rows, unwritten); });
         result.to_read_again = judge(db, run, rows, unwritten);

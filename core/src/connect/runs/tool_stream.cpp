@@ -72,7 +72,7 @@ Json tool_stream(const ToolNames& names, const std::string& code, const std::vec
 std::vector<ToolColumn> stream_columns(db::Connection& db, const StreamSpec& stream) {
     std::vector<ToolColumn> columns;
     for (const auto& [name, member] : stream.paths->items()) {
-        const auto type = type_of_column(db, stream.target_table, name);
+        const auto type = type_for_records(db, stream, name);
         columns.push_back({name, member.get<std::string>(), type.value_or(stream.type_of(name))});
     }
     return columns;

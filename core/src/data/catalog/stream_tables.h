@@ -34,6 +34,9 @@ std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSpe
 // The roles of a column whose type followed from the values of a remote tool, and of one to which somebody has given
 // another type since. No other column changes its type.
 inline constexpr std::string_view kLearnedColumn = "learned", kDeclaredColumn = "declared";
+// The type in which the next records fill a column of the stream's table: a declared one takes its new type only with
+// them. Absent for a column that the table lacks.
+std::optional<std::string> type_for_records(db::Connection& db, const StreamSpec& stream, std::string_view column);
 
 // The index by which a row is found that has the values of the stream's key columns. Only tables with write-back need
 // it.
@@ -45,8 +48,9 @@ void create_key_index(db::Connection& db, const StreamSpec& shape);
 // one value, or when the column was not made by this system.
 bool stream_column_retype(db::Connection& db, std::string_view table, std::string_view column, std::string_view type,
                           const std::function<std::optional<db::Value>(const db::Value&)>& converted);
-// Gives a learned column the type that somebody wants. It is empty where a stored value has no place in it.
-void stream_column_declare(db::Connection& db, std::string_view table, std::string_view column, std::string_view type);
+// Gives the declared columns of the stream's table their types, for which the records have come. Where a stored value
+// has no place in its column any more, that is empty, and the history tells of it.
+void stream_columns_take_types(db::Connection& db, const StreamSpec& stream);
 
 // The name of the table's view.
 std::string active_view(std::string_view table);

@@ -51,7 +51,8 @@ std::optional<std::string> view_problem(db::Connection& db, const InstalledViews
         return std::nullopt;
     } catch (const db::Error& error) {
         const auto& reasons = *views.refusals;
-        const auto message = views.scrub(reasons.empty() ? error.message() : refusal_text(reasons));
+        const auto message =
+            views.scrub(reasons.empty() ? error.message() : refusal_text(reasons, /*sees_everything=*/true));
         if (message.starts_with("no such column: ") && lower(filter).find("select") != std::string::npos)
             return message + " (in a subquery t.<column> is the row itself, unless a table there has the name t)";
         return message;

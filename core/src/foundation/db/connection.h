@@ -30,6 +30,8 @@ class Error : public tavro::Error {
     int code() const { return code_; }
     // The result code without its extension, as in SQLITE_AUTH or SQLITE_INTERRUPT.
     int primary_code() const { return code_ & 0xff; }
+    // The definition of a view is at fault, and not the statement that reads it (third_party/patches).
+    bool lies_in_view() const { return code_ == (SQLITE_ERROR | 77 << 8); }
     // The statement may succeed later: the disk is full, a lock is taken, or memory or descriptors are short.
     bool may_pass() const {
         const auto code = primary_code();
@@ -41,9 +43,6 @@ class Error : public tavro::Error {
     std::string message_;
     int code_;
 };
-
-// The message for a text with more statements than one.
-inline constexpr const char* kSecondStatement = "Multiple statements provided";
 
 struct Blob {
     std::string bytes;

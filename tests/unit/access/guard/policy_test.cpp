@@ -95,7 +95,7 @@ TEST_F(BoundCaller, ReadsWhyAQueryFailed) {
         {"SELECT * FROM main.orders",
          "refused: 'orders' is not available under your access policy (it is not part of what you may read, or it can "
          "only be read through the policy)"},
-        {"SELECT 1; SELECT 2", "Invalid SQL: Multiple statements provided"},
+        {"SELECT 1; SELECT 2", "Invalid SQL: one statement at a time: remove the middle \";\" and send each by itself"},
         {"SELECT ?", "Invalid SQL: Wrong number of parameters passed to query. Got 0, needed 1"},
         {"EXPLAIN SELECT 1",
          "refused: reading only allows SELECT / WITH, and EXPLAIN is not available under an access policy. A write "
@@ -136,13 +136,12 @@ TEST_F(BoundCaller, WritesOnlyWithWhatTheySeeAsItIsStored) {
         {"INSERT INTO notes SELECT amount FROM salaries", "refused: the table 'salaries' is not in your rights"},
         {"INSERT INTO notes SELECT new FROM _tavro_history",
          "refused: the table '_tavro_history' is not in your rights"},
-        {"INSERT INTO notes SELECT name FROM top_people",
-         "refused: a view in this statement reads what is not in your rights, or is broken"},
+        {"INSERT INTO notes SELECT name FROM top_people", "refused: the table 'top_people' is not in your rights"},
         {"INSERT INTO badges VALUES(7,'x') ON CONFLICT(id) DO UPDATE SET code=badges.code",
          replace_all(orders, "orders", "badges")},
         // Conditions and counts.
         {"UPDATE notes SET t='y' WHERE (SELECT salary FROM people WHERE id=1)>4000",
-         "refused: the column 'people.salary' is not in your read rights"},
+         "refused: this statement uses columns of 'people' that are not in your read rights: name those that you see"},
         {"UPDATE notes SET t=(SELECT count(*) FROM orders)", orders},
         {"DELETE FROM people WHERE email LIKE 'a%'", email},
         {"DELETE FROM orders", orders},

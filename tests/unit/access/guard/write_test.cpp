@@ -90,7 +90,7 @@ TEST(GuardedWrite, ARefusedStatementChangesNothing) {
          "vals FROM _mh__tavro_connector_secrets_i",
          "refused: '_tavro_connector_secrets' is an internal Tavro table: it cannot be read"},
         {"INSERT INTO notes VALUES('a'); DELETE FROM notes",
-         "one statement per call: remove the middle \";\" and send each statement in its own call."},
+         "Invalid SQL: one statement at a time: remove the middle \";\" and send each by itself"},
         {"INSERT INTO notes VALUES(?)", "Invalid SQL: Wrong number of parameters passed to query. Got 0, needed 1"},
         {"UPDATE people SET email='same@x.org'", "Invalid SQL: UNIQUE constraint failed: people.email"},
         {"INSERT INTO dated(\"the day\") VALUES('31.01.2026')",
@@ -226,7 +226,7 @@ TEST(GuardedWrite, AViewCannotPassForAHistoryTrigger) {
     });
     const auto member = person({"read", "write"});
     EXPECT_EQ(write(space.store, member, "INSERT INTO badges(id) SELECT 5 FROM mine"),
-              "refused: a view in this statement reads what is not in your rights, or is broken");
+              "refused: the table 'mine' is not in your rights");
     EXPECT_EQ(write(space.store, member, "INSERT INTO badges VALUES(5,'a_mh_b')"), R"({"rows_affected":1})");
 }
 

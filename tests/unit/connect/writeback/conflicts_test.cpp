@@ -381,6 +381,21 @@ TEST_F(WritebackConflict, EntriesAreListedAsFarAsTheCallerMaySeeThem) {
     EXPECT_THAT(on_entry("outbox_cancel", 2).dump(), HasSubstr("right 'push' missing"));
 }
 
+// A new row that failed has no ID by which whoever sees only some rows could write it again.
+TEST_F(WritebackConflict, AMemberTakesBackTheirChangeOfARowThatTheySee) {
+    start();
+    policies_of_teams(
+        {R"({"tables":{"items":{"rows":"size=1","columns":{"id":"allow","name":"allow","size":"allow"}}}})"});
+    provider.on("/new", Reply::status(422));
+    upsert(R"([{"name":"Bad","size":1}])");
+    tick();
+    EXPECT_EQ(members(on_entry("outbox_cancel", 1), {"status"}), R"(["cancelled"])");
+    EXPECT_EQ(rows("SELECT count(*) FROM items"), "2");
+    upsert(R"([{"id":"a","name":"Ida"}])");
+    execute("UPDATE items SET size=7 WHERE id='a'");
+    EXPECT_THAT(on_entry("outbox_cancel", 2).dump(), HasSubstr("something is kept from you"));
+}
+
 // Somebody changes the hidden column while the caller waits for the writer.
 TEST_F(WritebackConflict, NobodyUndoesAHiddenChangeThatHasJustJoined) {
     start();

@@ -27,6 +27,8 @@ inline constexpr const char* kByOwner = "owner";
 inline constexpr const char* kShareSession = "SHARE /session";
 // In place of a tool of the owner's: each of these entries is hidden from the caller from now on, or no more.
 inline constexpr const char* kHide = "hide";
+// In place of one: what waits in the outbox is sent.
+inline constexpr const char* kSendChanges = "send changes";
 
 // A workspace that holds data of which the caller may see a part. What they may not see exists in two variants, and
 // all else is the same in both. It is filled once; whoever compares answers does so on copies.

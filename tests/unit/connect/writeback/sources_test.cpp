@@ -453,10 +453,15 @@ TEST_F(Sources, WhoeverReadsHowRowsStandLearnsThatTheirChangesAreHeld) {
     EXPECT_EQ(held("SELECT name FROM items"), "");
     const auto policy = {R"({"tables":{"items":{"columns":{"id":"allow","_sync_state":"allow"}}}})"};
     policies_of_teams(policy);
-    EXPECT_THAT(held("SELECT _sync_state FROM items"), HasSubstr("are held"));
+    // Beside the stored table, in which the column is hidden, the name "size" would have two meanings.
+    for (const char* sql : {"SELECT _sync_state FROM items", "SELECT size, _sync_state FROM items, (SELECT 1 AS size)"})
+        EXPECT_THAT(held(sql), HasSubstr("are held"));
     become("ben@example.com", {"read"});
     policies_of_teams(policy);
     EXPECT_EQ(held("SELECT _sync_state FROM items"), "");
+    drop_policies();
+    become("cy@example.com", {"read"}, {"items"});
+    EXPECT_EQ(held("WITH items AS MATERIALIZED (SELECT 1 AS _sync_state) SELECT _sync_state FROM items"), "");
 }
 
 TEST_F(Sources, ChangesGoOnWhenTheirConnectionLeadsBackToTheirServer) {

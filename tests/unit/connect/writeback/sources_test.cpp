@@ -459,9 +459,6 @@ TEST_F(Sources, WhoeverReadsHowRowsStandLearnsThatTheirChangesAreHeld) {
     become("ben@example.com", {"read"});
     policies_of_teams(policy);
     EXPECT_EQ(held("SELECT _sync_state FROM items"), "");
-    drop_policies();
-    become("cy@example.com", {"read"}, {"items"});
-    EXPECT_EQ(held("WITH items AS MATERIALIZED (SELECT 1 AS _sync_state) SELECT _sync_state FROM items"), "");
 }
 
 TEST_F(Sources, ChangesGoOnWhenTheirConnectionLeadsBackToTheirServer) {

@@ -86,7 +86,8 @@ std::optional<OutboxEntry> read_or_fail_entry(db::Connection& db, std::int64_t i
 std::optional<OutboxEntry> waiting_outbox_entry(db::StatementCache& sql, std::string_view table, const RowKey& row) {
     auto& found = sql.bound(kSelectEntry +
                                 "INDEXED BY _tavro_outbox_waiting WHERE table_name=? AND row_key=? "
-                                "AND status IN ('queued','sending','failed') AND error_kind IS NOT 'other_source' "
+                                "AND status IN ('queued','sending','failed') "
+                                "AND coalesce(error_kind,'') NOT IN ('other_source','out_of_row') "
                                 "ORDER BY id DESC LIMIT 1",
                             table, row.text());
     if (!found.step()) return std::nullopt;

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "catalog/row_refusal.h"
+#include "connections/connections.h"
 #include "connections/failures.h"
 #include "connections/made_for.h"
 #include "connections/stream_progress.h"
@@ -54,6 +55,7 @@ HandlerPlan approved_plan(Store& store, const OutboxEntry& entry) {
     const db::Transaction one_moment(*db);
     const auto snapshot = read_connection(*db, entry.connector, entry.connection);
     if (is_detached(*db, snapshot.spec())) throw NotEnabled(detached_sentence(entry.connector));
+    if (!snapshot.exists) throw CredentialsRefused(no_connection_text(entry.connector, entry.connection));
     if (Destinations(store, *db).hold(entry)) throw OutOfReach(kHeld);
     auto plan = plan_handlers(store, *db, snapshot, entry.stream);
     const auto bindings = writeback_tables(*db);

@@ -236,8 +236,8 @@ CREATE TABLE IF NOT EXISTS _tavro_writeback(connector TEXT NOT NULL, stream TEXT
     PRIMARY KEY(connector, stream));
 -- outbox/. op is 'create' or 'update'; status is 'queued', 'sending', 'done', 'failed' or 'cancelled'. row_key lists
 -- _source_id and _connection of the row. The folder's headers explain the payload. error_kind is 'conflict',
--- 'not_enabled', 'cancelled' or 'awaits_run' for an error of our own, and 'needs_person' (outbox/sending.cpp) or NULL for
--- one that may quote the provider or a handler.
+-- 'not_enabled', 'cancelled' or 'awaits_run' for an error of our own, 'out_of_row' (outbox/resolutions.cpp), and
+-- 'needs_person' (outbox/sending.cpp) or NULL for one that may quote the provider or a handler.
 CREATE TABLE IF NOT EXISTS _tavro_outbox(id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL,
     connector TEXT, stream TEXT, connection TEXT, op TEXT NOT NULL, row_key TEXT NOT NULL,
     payload TEXT NOT NULL, idempotency_key TEXT NOT NULL, requested_by TEXT, approved_by TEXT,

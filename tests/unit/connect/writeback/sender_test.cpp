@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "connections/connection_changes.h"
 #include "outbox/sending.h"
 #include "support/eventually.h"
 #include "support/full_disk.h"
@@ -718,6 +719,24 @@ TEST_F(WritebackSender, ChangesOfADetachedConnectorAreFoundAndSayWhyTheyWait) {
               }),
               text_or_empty(entry["error"]));
     EXPECT_THAT(on_entry("outbox_cancel", 1).dump(), HasSubstr("cancelled"));
+}
+
+TEST_F(WritebackSender, ChangesOfARemovedConnectionWaitUntilItIsBack) {
+    start();
+    provider.on("/new", record(R"({"id":"c","name":"Cy"})"));
+    auto& tokens = state.providers.connectors.tokens;
+    const auto add = [&] {
+        save_connection(tokens, Caller::administrator(store), "crm",
+                        {.connection = {}, .label = "second", .values = {{"token", kToken}}});
+    };
+    add();
+    upsert(R"([{"name":"Cy","_connection":"second"}])");
+    connection_remove(tokens, Caller::administrator(store), "crm", "second");
+    tick();
+    EXPECT_EQ(entries("status, error"), "queued,no connection 'second' on crm");
+    add();
+    tick();
+    EXPECT_EQ(entries(), "done");
 }
 
 TEST_F(WritebackSender, ChangesOfARemovedStreamAreFoundAndCanBeCancelled) {

@@ -177,6 +177,14 @@ const ListingTool kTools[] = {
          const auto found = by_cursor(records, arguments, "cursor", nullptr, 40);
          return as_text({{"items", found.records}, {"nextCursor", next_of(found)}});
      }},
+    {"empty pages between others", R"({"cursor":{"type":"string"}})",
+     [](const Json& records, JsonView arguments) {
+         const auto cursor = arguments.text("cursor");
+         if (cursor.starts_with("-")) return structured({{"items", Json::array()}, {"next", cursor.substr(1)}});
+         const auto found = slice(records, behind(records, cursor), 30);
+         const auto next = found.more ? "--a" + bare_text(found.records.back()["id"]) : "";
+         return structured({{"items", found.records}, {"next", next}});
+     }},
     {"a text for each record", R"({"offset":{"type":"integer"},"limit":{"type":"integer"}})",
      [](const Json& records, JsonView arguments) {
          Json content = Json::array();

@@ -21,7 +21,9 @@ constexpr std::int64_t kMostListedRuns = 200;
 const std::string kListedRun =
     "SELECT id AS run_id, connector, stream, version, dry_run, status, started, elapsed_ms, http_calls, fetched, "
     "inserted AS rows_written, rejected, complete, error, actor AS \"by\", retries, rate_limited, waited_ms, "
-    "error_tables FROM _tavro_connector_runs WHERE id=?";
+    "error_tables, EXISTS (SELECT 1 FROM _tavro_connectors c WHERE c.name=connector AND "
+    "iif(json_valid(spec), spec, '{}') ->> '$.mcp_url' IS NOT NULL) AS untrusted "
+    "FROM _tavro_connector_runs WHERE id=?";
 
 const std::string kRunsOfStream =
     "SELECT id, table_name FROM _tavro_connector_runs WHERE connector=? AND stream=? AND dry_run=? ORDER BY id DESC";
@@ -34,6 +36,12 @@ const std::string kClose = fmt::format(
 Json listed_run(const db::Statement& row, const VisibleStreams& visible) {
     Json run = row.named_columns();
     run.erase("error_tables");
+    // The error may hold words of a remote MCP server.
+    if (run["untrusted"] == 1 && !run["error"].is_null()) {
+        run["untrusted"] = true;
+    } else {
+        run.erase("untrusted");
+    }
     if (!run["error"].is_null()) run["error"] = visible.error_of_run(row.integer(0), row.view(18), run["error"]);
     run["dry_run"] = run["dry_run"] == 1;
     if (!run["complete"].is_null()) run["complete"] = run["complete"] == 1;

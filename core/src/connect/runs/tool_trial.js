@@ -109,9 +109,12 @@ function waysOn(others, by, longest) {
   const ways = (args, how) => args.map(({ name, type }) => ({ argument: name, type, ...how, by, size }));
   // What has no default comes first: a week may have as many records as a page.
   const all = others.sort((one, other) => other.isEmpty - one.isEmpty), open = all.filter(({ isEmpty }) => isEmpty);
+  // What leads on is seldom the same beside the longest page.
+  const same = new Set(besideOf(contentOf(answerFor(longest))).map(String));
+  const beside = besideOf(contentOf(answerFor(size))).sort((one, other) => same.has(`${one}`) - same.has(`${other}`));
   return [...['records', 'pages'].flatMap(counts => [1, 0].flatMap(first => ways(all, { counts, first }))),
           // Some servers take the usual cursor without declaring it.
-          ...besideOf(contentOf(answerFor(size))).flatMap(([, , at]) => ways([{ name: 'cursor' }, ...open], { at })),
+          ...beside.flatMap(([, , at]) => ways([{ name: 'cursor' }, ...open], { at })),
           ...keys.slice(0, 3).flatMap(last => ways(open, { last }))];
 }
 

@@ -177,6 +177,32 @@ const ListingTool kTools[] = {
          const auto found = by_cursor(records, arguments, "cursor", nullptr, 40);
          return as_text({{"items", found.records}, {"nextCursor", next_of(found)}});
      }},
+    {"empty pages between others", R"({"cursor":{"type":"string"}})",
+     [](const Json& records, JsonView arguments) {
+         const auto cursor = arguments.text("cursor");
+         if (cursor.starts_with("-")) return structured({{"items", Json::array()}, {"next", cursor.substr(1)}});
+         const auto found = slice(records, behind(records, cursor), 30);
+         const auto next = found.more ? "--a" + bare_text(found.records.back()["id"]) : "";
+         return structured({{"items", found.records}, {"next", next}});
+     }},
+    {"a token among much that stays the same",
+     R"({"from":{"type":"string"},"to":{"type":"string"},"q":{"type":"string"},"token":{"type":"string"},)"
+     R"("owner":{"type":"string"},"max":{"type":"integer","default":50,"maximum":100}})",
+     [](const Json& records, JsonView arguments) {
+         for (const char* filter : {"from", "to", "q", "owner"})
+             if (arguments.has(filter)) return refusal("There is nothing like that.");
+         const auto found = slice(records, behind(records, arguments.text("token")), arguments.count("max", 50));
+         const auto last = found.records.empty() ? "" : "a" + bare_text(found.records.back()["id"]);
+         return structured(with_member_if(found.more, "next_token", last,
+                                          {{"access", "owner"},
+                                           {"etag", "p33"},
+                                           {"items", found.records},
+                                           {"kind", "events"},
+                                           {"calendar", "ana@example.com"},
+                                           {"color", "blue"},
+                                           {"alarm", "10 min"},
+                                           {"locale", "en"}}));
+     }},
     {"a text for each record", R"({"offset":{"type":"integer"},"limit":{"type":"integer"}})",
      [](const Json& records, JsonView arguments) {
          Json content = Json::array();

@@ -8,6 +8,7 @@
 #include "connections/connection_changes.h"
 #include "connections/connection_code.h"
 #include "connections/connections.h"
+#include "connections/made_for.h"
 #include "definitions/addresses.h"
 #include "definitions/whole_sight.h"
 #include "link/pkce.h"
@@ -80,8 +81,7 @@ std::string new_link(db::Connection& db, const Store& store, const ConnectionSna
 void note_account(Store& store, const ConnectionSnapshot& signed_in, const std::string& account) {
     if (account.empty() || !secret_value(signed_in.secrets, kSignedInAs).starts_with(kNobodyNamed)) return;
     with_writer(store, "system", [&](db::Connection& db) {
-        if (still_current(db, signed_in))
-            connection_secrets_merge(db, signed_in.connector.name, signed_in.connection, {{kSignedInAs, account}});
+        if (still_current(db, signed_in)) name_account(store, db, signed_in, account);
     });
 }
 

@@ -9,6 +9,7 @@
 #include "catalog/ownership.h"
 #include "catalog/stream_tables.h"
 #include "catalog/tables.h"
+#include "catalog/visible.h"
 #include "db/sql.h"
 #include "imports/settings.h"
 #include "seal/seal_guard.h"
@@ -138,9 +139,9 @@ Json import_recipe_save(const Caller& caller, std::string_view name, const Json&
 
     const Sight& sight = caller.sight();
     refuse_under_policy(sight, "saves it");
-    // A table that the person cannot see is treated like one that does not exist yet, and is not sealed.
-    const bool seals = sight.sees(table.text());
-    if (seals && !sight.sees_whole(table.text())) {
+    // A recipe of a table that does not exist yet is known only to whoever sees everything (sight_of_recipe).
+    if (!sight.sees_everything()) visible_columns(*store_reader(caller.store), sight, table.text());
+    if (!sight.sees_whole(table.text())) {
         throw Error(fmt::format(
             "your rights hide a part of '{}', and a recipe decides where the imports of others put its values: "
             "somebody who sees all of the table saves it",
@@ -151,7 +152,7 @@ Json import_recipe_save(const Caller& caller, std::string_view name, const Json&
         if (replaced && sight_of_recipe(db, sight, parse_json(*replaced).value_or(nullptr)) != RecipeSight::everything)
             refuse_taken_name(name);
         release_former_table(db, sight, name, table);
-        if (seals) seal_recipe_table(db, sight, name, table);
+        seal_recipe_table(db, sight, name, table);
         const auto next = db.count("SELECT version FROM _tavro_import_recipes WHERE name=?", name) + 1;
         // How the earlier files were read says nothing of files for another table.
         db.run("DELETE FROM _tavro_import_recipes WHERE name=? AND iif(json_valid(spec), spec->>'table'<>?, true)",
@@ -165,7 +166,7 @@ Json import_recipe_save(const Caller& caller, std::string_view name, const Json&
             name, settings, next, caller.person.email);
         // The same holds for what stands for no value, so that a wrong answer can be taken back.
         const auto& no_value = member(settings, "no_value");
-        if (seals && !no_value.is_null()) db.run("UPDATE _tavro_tables SET no_value=? WHERE name=?", no_value, table);
+        if (!no_value.is_null()) db.run("UPDATE _tavro_tables SET no_value=? WHERE name=?", no_value, table);
         return next;
     });
     record_audit(caller.store, caller.person.email, "import_recipe_save", "ok", name);

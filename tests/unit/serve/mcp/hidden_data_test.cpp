@@ -547,6 +547,10 @@ TEST_F(CuriousPerson, CannotTouchWhatTheyDoNotSee) {
     expect_closed();
     EXPECT_EQ(ana("import_recipe_save", R"({"name":"zeta_monthly","table":"memos"})"),
               "'zeta_monthly' exists and is not in your rights: choose another name");
+    // Ana could not use the recipe either: what is to be hidden of such a table is not known yet.
+    for (const std::string table : {"zeta_vault", "nothing"})
+        EXPECT_THAT(ana("import_recipe_save", fmt::format(R"({{"name":"new","table":"{}"}})", table).c_str()),
+                    StartsWith(fmt::format("table '{}' unknown", table)));
     EXPECT_THAT(ana("view_refresh", R"({"name":"zeta_kept"})"), StartsWith("'zeta_kept' is not a persisted view"));
 
     // What nobody can read any more is nobody's to take over.

@@ -90,7 +90,8 @@ TEST(AuthorizerEvents, ATableIsAskedAboutBeforeItsColumnsAreLookedUp) {
                                 "WITH c AS (SELECT absent FROM people) SELECT * FROM c", "UPDATE people SET absent=1",
                                 "SELECT * FROM people UNION SELECT 1", "SELECT absent FROM main.people, people"})
             EXPECT_EQ(refused_table(db, sql), "people by ''") << sql;
-        EXPECT_EQ(refused_table(db, "SELECT absent FROM customers"), "customers by ''");
+        for (const char* sql : {"SELECT absent FROM customers", "DELETE FROM customers"})
+            EXPECT_EQ(refused_table(db, sql), "customers by ''") << sql;
     });
 }
 

@@ -145,7 +145,8 @@ TEST(GuardedRead, ABrokenViewTellsNothingOfAHiddenTable) {
     chat.client = "chat";
     for (const auto* change : {"", "DROP TABLE orders; CREATE TABLE orders(id, amount)"}) {
         space.execute(change);
-        for (const auto* sql : {"SELECT * FROM sums", "SELECT total FROM most", "SELECT amount, 'orders' FROM sums"})
+        for (const auto* sql : {"SELECT * FROM sums", "SELECT total FROM most", "SELECT amount, 'orders' FROM sums",
+                                "SELECT * FROM sums INDEXED BY absent"})
             for (const auto& reader : {person({"read"}, {"orders"}), chat})
                 EXPECT_THAT(answer_of(space.store, reader, sql),
                             testing::AnyOf(kInView, "refused: the table 'sums' is not in your read rights"))

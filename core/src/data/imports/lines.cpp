@@ -235,7 +235,9 @@ NumberFormat LineReader::number_format(std::size_t place, std::size_t position) 
         }
     }
     if (own) {
-        decimals_[name] = std::string(1, own);
+        // Where the files have shown both marks, the last one tells nothing of the next file.
+        const bool differs = earlier.is_string() && earlier.text()[0] != own;
+        decimals_[name] = differs ? Json() : Json(std::string(1, own));
     } else if (is_open && decimal != "auto") {
         decimals_[name] = decimal;
     }

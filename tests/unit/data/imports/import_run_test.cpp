@@ -707,6 +707,20 @@ TEST_F(Recipes, ReadAFileOfAnotherFormLikeTheFirstOne) {
     }
 }
 
+TEST_F(Recipes, AskForTheDecimalMarkOnceTheirFilesHaveShownBoth) {
+    save({{"table", "sales"}, {"key_columns", {"id"}}});
+    const Json monthly = {{"recipe", "monthly"}};
+    for (const char* file : {"id;amount\n1;2500,50\n", "id;amount\n2;2500.50\n"}) {
+        put(file);
+        load(monthly);
+    }
+    put("id;amount\n3;2.500\n");
+    EXPECT_THAT(refusal(true, monthly), HasSubstr("give decimal='.' or decimal=','"));
+    load({{"recipe", "monthly"}, {"decimal", ","}});
+    load(monthly);
+    EXPECT_EQ(space.rows("SELECT id, amount FROM sales"), "1,2500.5 2,2500.5 3,2500.0") << "an answer is kept";
+}
+
 TEST_F(Recipes, MissNoColumnOfTheEarlierFilesUnseen) {
     save({{"table", "sales"}, {"key_columns", {"id"}}});
     const Json monthly = {{"recipe", "monthly"}};

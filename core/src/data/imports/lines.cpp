@@ -241,14 +241,15 @@ NumberFormat LineReader::number_format(std::size_t place, std::size_t position) 
     } else if (is_open && decimal != "auto") {
         decimals_[name] = decimal;
     }
-    // A thousand is taken for granted nowhere in the key of a recipe, nor where another form of its files has a comma.
-    numbers.comma_is_free = *numbers.comma_is_free || is_key || had_comma(name);
+    // A thousand is taken for granted nowhere in the key of a recipe, nor where its files have had a decimal comma.
+    numbers.comma_is_free = *numbers.comma_is_free || is_key || had_comma();
     return NumberFormat(column, decimal, numbers);
 }
 
-bool LineReader::had_comma(const std::string& name) const {
+bool LineReader::had_comma() const {
     for (const auto& [form, marks] : member(settings_.earlier.by_form, "decimals").items())
-        if (marks.contains(name) && marks[name] != ".") return true;
+        for (const auto& [name, mark] : marks.items())
+            if (mark != ".") return true;
     return false;
 }
 

@@ -709,6 +709,17 @@ TEST_F(Recipes, ReadAFileOfAnotherFormLikeTheFirstOne) {
     }
 }
 
+TEST_F(Recipes, TakeNoThousandForAFractionBesideAmountsWithAComma) {
+    table_define({space, full_person()},
+                 {.name = "stock", .columns = {{"id"}, {"price", "real"}, {"pieces", "real"}}, .primary_key = {"id"}});
+    const Json monthly = {{"recipe", "monthly"}, {"table", "stock"}};
+    save({{"table", "stock"}, {"key_columns", {"id"}}});
+    put("id,price,pieces\n1,\"1234,50\",980\n");
+    load(monthly);
+    put("id,price,pieces\n2,1.250,1.968\n");
+    EXPECT_THAT(refusal(true, monthly), HasSubstr("column pieces: '1.968' has a comma or point"));
+}
+
 TEST_F(Recipes, AskForTheDecimalMarkOnceTheirFilesHaveShownBoth) {
     save({{"table", "sales"}, {"key_columns", {"id"}}});
     const Json monthly = {{"recipe", "monthly"}};

@@ -235,13 +235,22 @@ NumberFormat LineReader::number_format(std::size_t place, std::size_t position) 
         }
     }
     if (own) {
-        decimals_[name] = std::string(1, own);
+        // Where the files have shown both marks, the last one tells nothing of the next file.
+        const bool differs = earlier.is_string() && earlier.text()[0] != own;
+        decimals_[name] = differs ? Json() : Json(std::string(1, own));
     } else if (is_open && decimal != "auto") {
         decimals_[name] = decimal;
     }
-    // A thousand is taken for granted nowhere in the key of a recipe.
-    numbers.comma_is_free = *numbers.comma_is_free || is_key;
+    // A thousand is taken for granted nowhere in the key of a recipe, nor where its files have had a decimal comma.
+    numbers.comma_is_free = *numbers.comma_is_free || is_key || had_comma();
     return NumberFormat(column, decimal, numbers);
+}
+
+bool LineReader::had_comma() const {
+    for (const auto& [form, marks] : member(settings_.earlier.by_form, "decimals").items())
+        for (const auto& [name, mark] : marks.items())
+            if (mark != ".") return true;
+    return false;
 }
 
 bool LineReader::is_keyed(std::size_t place) const {

@@ -85,6 +85,8 @@ class LineReader {
     DateOrder order_of(const DateSigns& column) const;
     // A date that may be either of two, of those by which rows are told apart; empty when there is none.
     std::string open_date_of_key() const;
+    // Whether earlier files of the recipe, of any form, had a comma as the decimal mark of some column.
+    bool had_comma() const;
     // Whether the rows are told apart by this one of their columns, or replaced by it.
     bool is_keyed(std::size_t place) const;
     std::optional<CellRefusal> read_cells(std::size_t line, std::size_t place, db::Value& value,

@@ -16,7 +16,8 @@ namespace tavro {
 struct EarlierFiles {
     std::string recipe = {};  // empty for an import without one
     std::optional<DateOrder> date_order = {};
-    Json decimals = Json::object();  // the decimal mark of each column, by its name in the file
+    // The decimal mark of each column, by its name in the file; null where the files have shown both.
+    Json decimals = Json::object();
     // Both of these for each form of a file, as {"date_order": {form: order}, "decimals": {form: marks}}. A file of
     // another form comes from another program, or one in another language, and neither goes by them nor changes them.
     // An earlier release noted one order and the same marks for all files.

@@ -9,6 +9,7 @@
 #include "catalog/stream_tables.h"
 #include "db/sql.h"
 #include "defs/checks.h"
+#include "defs/drops.h"
 #include "defs/question_runs.h"
 #include "defs/views.h"
 #include "imports/files.h"
@@ -164,6 +165,16 @@ TEST(Erasing, MakesAnewOrTakesWhatWasComputedFromATableThatLostRows) {
     EXPECT_EQ(shop.rows("SELECT * FROM counted"), "5") << "its table has lost nothing of her";
     EXPECT_EQ(shop.rows("SELECT result FROM _tavro_metric_points"), R"({"value":20})");
     EXPECT_EQ(shop.rows("SELECT check_name FROM _tavro_check_results"), "paid");
+}
+
+TEST(Erasing, TellsOfAViewThatKeepsHerRowsUntilItIsDropped) {
+    Shop shop;
+    view_define({shop, full_person()}, {.name = "mails", .sql = "SELECT mail FROM customers", .persisted = true});
+    shop.execute("UPDATE _tavro_matviews SET sql='SELECT 1 FROM gone'");
+    for (int run = 0; run < 2; ++run)
+        EXPECT_THAT(shop.erase({"customers"}).left, Contains(HasSubstr("the view mails keeps its rows"))) << run;
+    view_drop({shop, full_person()}, "mails");
+    EXPECT_THAT(shop.erase().left, Not(Contains(HasSubstr("the view"))));
 }
 
 TEST(Erasing, KeepsThatAValueChangedInARowThatStays) {

@@ -16,7 +16,7 @@ namespace tavro {
 
 // The cached token until it is about to end, unless it is the one that the provider `refused`, or a new one. Absent for
 // the kinds of sign-in that send a stored secret, or nothing. All tokens of a context are for the account that its
-// snapshot names: once somebody else has signed in, this is a TemporaryFailure. (Sources.ASendIsOfOneAccount)
+// snapshot names: once somebody else has signed in, this is a TemporaryFailure. (SignedInSources.*)
 std::optional<std::string> access_token(ProviderCallContext& context, std::optional<std::string_view> refused = {});
 
 // What the token endpoint gets when a person has signed in at the provider.

@@ -11,7 +11,6 @@
 #include "connections/schedules.h"
 #include "definitions/whole_sight.h"
 #include "outbox/resolutions.h"
-#include "sign_in/sessions.h"
 
 namespace tavro {
 

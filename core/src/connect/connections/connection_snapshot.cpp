@@ -7,7 +7,6 @@
 #include "connections/failures.h"
 #include "connections/secret_binding.h"
 #include "definitions/addresses.h"
-#include "sign_in/lanes.h"
 
 namespace tavro {
 

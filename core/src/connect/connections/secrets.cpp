@@ -6,7 +6,6 @@
 #include "base/time.h"
 #include "definitions/connector.h"
 #include "link/token_answer.h"
-#include "sign_in/sessions.h"
 
 namespace tavro {
 
@@ -84,6 +83,10 @@ std::vector<std::string> missing_secrets(const ConnectorSpec& spec, const Connec
     auto missing = needed_secrets(spec);
     std::erase_if(missing, [&](const std::string& name) { return secrets.contains(name); });
     return missing;
+}
+
+bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets) {
+    return secrets.contains(spec.auth.cookies_secret);
 }
 
 bool holds_sign_in(const ConnectorSecrets& secrets) {

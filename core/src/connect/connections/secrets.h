@@ -62,6 +62,8 @@ void forget_connector_secrets(db::Connection& db, std::string_view connector);
 // The secrets that the definition's `auth` needs and that are not among these. A session needs none.
 std::vector<std::string> missing_secrets(const ConnectorSpec& spec, const ConnectorSecrets& secrets);
 
+// Whether a person shares a session, for a connector that uses one.
+bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets);
 // Whether a person has signed in at the provider, and that still holds.
 bool holds_sign_in(const ConnectorSecrets& secrets);
 // Until when it holds, where it ends by itself.

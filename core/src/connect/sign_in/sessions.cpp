@@ -74,12 +74,6 @@ void save_shared(LiveConnectors& live, const Caller& sharer, const std::string& 
 
 }  // namespace
 
-bool uses_session(const ConnectorSpec& spec) { return sign_in_kind(spec) == SignInKind::session; }
-
-bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets) {
-    return secrets.contains(spec.auth.cookies_secret);
-}
-
 std::string session_owner(BrowserHub& hub, const Store& store, const ConnectorSecrets& secrets,
                           const std::string& person) {
     if (auto owner = secret_value(secrets, kOwnerEntry); !owner.empty()) return owner;

@@ -14,9 +14,6 @@
 // kept in the secrets of the connection "default": cookies and headers as JSON texts, and the person as its owner.
 namespace tavro {
 
-bool uses_session(const ConnectorSpec& spec);
-bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets);
-
 // As whom a person reads the site: as whoever has shared the session. While nobody has, as themselves, if their browser
 // is connected, or else as the only one in the workspace whose browser is. Empty when there is none, or several.
 std::string session_owner(BrowserHub& hub, const Store& store, const ConnectorSecrets& secrets,

@@ -145,22 +145,24 @@ class TypesOfTable {
     // takes values for which it had no place.
     bool mend(const StreamSpec& stream, std::vector<ToolColumn>& columns) {
         const auto& table = stream.target_table;
+        const auto stored_columns = columns_for_records(*store_reader(store_), stream);
         bool takes_more = false;
         for (auto& column : columns) {
-            const auto stored = type_for_records(*store_reader(store_), stream, column.name);
-            if (!stored || *stored == column.type) continue;
-            const auto wanted = std::exchange(column.type, *stored);
+            const auto found = stored_columns.find(column.name);
+            if (found == stored_columns.end() || found->second.type == column.type) continue;
+            const auto& stored = found->second.type;
+            const auto wanted = std::exchange(column.type, stored);
             if (!takes_type_of_values(*store_reader(store_), table, column.name, wanted)) continue;
             // Each has a turn of its own, since a long table takes a while.
             column.type = with_writer(store_, local_owner(store_).person.email, [&](db::Connection& db) {
                 return retype_column(db, table, column.name, wanted, column.decimals);
             });
-            if (column.type != *stored) changed_ = table;
+            if (column.type != stored) changed_ = table;
             if (column.type != "text") {
                 texts_.erase(column.name);
             } else {
                 texts_.insert(column.name);
-                takes_more = takes_more || column.type != *stored;
+                takes_more = takes_more || column.type != stored;
             }
         }
         return takes_more;

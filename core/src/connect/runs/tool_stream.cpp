@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/error.h"
-#include "catalog/tables.h"
+#include "catalog/stream_tables.h"
 #include "embedded/tool_stream_code.h"
 #include "embedded/tool_trial_code.h"
 #include "runs/connector_code.h"
@@ -70,10 +70,12 @@ Json tool_stream(const ToolNames& names, const std::string& code, const std::vec
 }
 
 std::vector<ToolColumn> stream_columns(db::Connection& db, const StreamSpec& stream) {
+    const auto stored = columns_for_records(db, stream);
     std::vector<ToolColumn> columns;
     for (const auto& [name, member] : stream.paths->items()) {
-        const auto type = type_for_records(db, stream, name);
-        columns.push_back({name, member.get<std::string>(), type.value_or(stream.type_of(name))});
+        const auto found = stored.find(name);
+        columns.push_back(
+            {name, member.get<std::string>(), found == stored.end() ? stream.type_of(name) : found->second.type});
     }
     return columns;
 }

@@ -18,7 +18,6 @@
 #include "runs/column_types.h"
 #include "runs/connector_code.h"
 #include "runs/provider_binding.h"
-#include "runs/run_limits.h"
 #include "runs/stream_run.h"
 #include "runs/tool_stream.h"
 #include "store/dependencies.h"
@@ -84,13 +83,6 @@ void read_first_pages(ProviderCallContext& context, const ToolSource& source, To
         throw Error(*outcome.error);
 }
 
-Json new_connector_spec(const McpServerAccess& server, const Json& stream) {
-    Json spec = {{"mcp_url", server.address}};
-    spec.update(mcp_token_members(server.token));
-    spec["streams"] = Json::array({stream});
-    return spec;
-}
-
 Json stream_for(const ToolNames& names, const ToolSource& source, const std::vector<ToolColumn>& columns,
                 const std::vector<std::string>& key) try {
     return tool_stream(names, source.code, columns, key);
@@ -125,8 +117,10 @@ StreamSpec store_stream(LiveConnectors& live, Store& store, const McpServerAcces
                 "console",
                 join(paused, ", ")));
     } else {
-        connector_define(live, local_owner(store), name, new_connector_spec(server, stream),
-                         "Brought in from the window (Connect a company server)", cancel);
+        Json spec = mcp_token_members(server.token);
+        spec.update({{"mcp_url", server.address}, {"streams", Json::array({stream})}});
+        connector_define(live, local_owner(store), name, spec, "Brought in from the window (Connect a company server)",
+                         cancel);
     }
     auto stored = read_stream(name, stream);
     with_writer(store, local_owner(store).person.email, [&](db::Connection& db) {

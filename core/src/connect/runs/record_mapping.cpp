@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 
 #include "base/text.h"
 #include "base/time.h"
@@ -13,7 +12,7 @@
 #include "db/connection.h"
 #include "definitions/connector.h"
 #include "runs/cursor_time.h"
-#include "runs/deletions.h"
+#include "runs/stream_records.h"
 #include "transforms/packs.h"
 #include "transforms/script_functions.h"
 #include "transforms/stream_transforms.h"

@@ -33,7 +33,8 @@ SessionEntries session_headers(const ConnectionSnapshot& snapshot);
 
 // Stores what the person shares for the host at this moment into every session connector of that host. Sharing needs
 // `write`, and `schema` where a connector has another person's session: the next run reads as whoever shared.
-void save_shared_session(LiveConnectors& live, const Caller& sharer, const std::string& host);
+void save_shared_session(LiveConnectors& live, const Caller& sharer, const std::string& host,
+                         const std::optional<std::string>& only_connector = {});
 
 // The same for one connector that was just defined: people share during the demonstration, before it exists.
 void save_shared_session_of(LiveConnectors& live, const Caller& sharer, const Connector& connector);

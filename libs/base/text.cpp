@@ -1,6 +1,5 @@
 #include "base/text.h"
 
-#include <fmt/format.h>
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
 #include <unicode/normalizer2.h>
@@ -14,8 +13,6 @@
 #include <cmath>
 #include <cstdint>
 #include <cstring>
-
-#include "base/error.h"
 
 namespace tavro {
 

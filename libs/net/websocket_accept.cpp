@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "net/answers.h"
-#include "net/internal/upgrade.h"
 #include "net/internal/websocket_session.h"
 
 namespace tavro::net {

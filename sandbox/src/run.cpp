@@ -1,6 +1,5 @@
 #include "sandbox/run.h"
 
-#include <memory>
 #include <vector>
 
 #include "compiler.h"

@@ -12,7 +12,7 @@
 #include "base/error.h"
 #include "base/text.h"
 #include "net/answers.h"
-#include "net/internal/upgrade.h"
+#include "net/internal/loop.h"
 #include "net/server.h"
 #include "support/eventually.h"
 #include "support/raw_socket.h"

@@ -4,7 +4,6 @@
 
 #include "mcp/endpoint.h"
 #include "server/router.h"
-#include "server/routes.h"
 #include "support/server.h"
 
 namespace tavro::test {

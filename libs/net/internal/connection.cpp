@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "net/internal/messages.h"
-#include "net/internal/upgrade.h"
 #include "net/internal/wire.h"
 
 namespace tavro::net {

@@ -66,11 +66,6 @@ void Loop::spawn(const Strand& strand, asio::awaitable<void> coroutine) {
     });
 }
 
-asio::awaitable<bool> Loop::on_pool(const std::function<void()>& work) {
-    static const PoolShares kNone;
-    return on_pool(work, kNone);
-}
-
 asio::awaitable<bool> Loop::on_pool(const std::function<void()>& work, const PoolShares& shares) {
     const auto start = [this, &work, &shares](auto handler) {
         auto job = std::make_shared<PoolJob<decltype(handler)>>(std::move(handler), contexts_);

@@ -36,6 +36,8 @@ using ErrorCode = boost::system::error_code;
 using Strand = asio::strand<asio::io_context::executor_type>;
 using Socket = asio::basic_stream_socket<tcp, Strand>;
 
+inline const PoolShares kNoShares;
+
 // Awaited operations give their error code instead of throwing it.
 inline constexpr auto kAsTuple = asio::as_tuple(asio::use_awaitable);
 inline constexpr Deadline kNever = Deadline::max();
@@ -83,8 +85,7 @@ class Loop {
 
     // The coroutine sleeps while the work runs on the pool. False when the pool has stopped, so that it never ran. The
     // work must not throw. Both arguments must outlive the call.
-    asio::awaitable<bool> on_pool(const std::function<void()>& work, const PoolShares& shares);
-    asio::awaitable<bool> on_pool(const std::function<void()>& work);
+    asio::awaitable<bool> on_pool(const std::function<void()>& work, const PoolShares& shares = kNoShares);
 
   private:
     BlockingPool& pool_;
@@ -95,6 +96,11 @@ class Loop {
     std::vector<asio::executor_work_guard<asio::io_context::executor_type>> keep_running_;
     std::vector<Thread> threads_;
     std::once_flag stopped_;
+};
+
+// What goes on with a connection in place of an answer, until its end. `first_bytes` came after the request.
+struct Upgrade {
+    std::function<asio::awaitable<void>(Socket socket, std::string_view first_bytes, Loop& loop)> carry;
 };
 
 // Calls back on a strand when a deadline has passed and when a flag is raised. Putting the deadline off costs no system

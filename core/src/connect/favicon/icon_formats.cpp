@@ -29,6 +29,18 @@ struct IconLink {
     std::string href;
 };
 
+// The value behind the first "<name>=" of a tag, in any letter case. The name is given in lower case.
+std::optional<std::string> tag_attribute(std::string_view tag, std::string_view name) {
+    const auto start = ascii_lower(tag).find(std::string(name) + '=');
+    if (start == std::string::npos) return std::nullopt;
+    const auto value = tag.substr(start + name.size() + 1);
+    if (!value.starts_with('"') && !value.starts_with('\''))
+        return std::string(value.substr(0, value.find_first_of(" \t\n\v\f\r>")));
+    const auto end = value.find(value.front(), 1);
+    if (end == value.npos) return std::nullopt;
+    return std::string(value.substr(1, end - 1));
+}
+
 std::optional<IconLink> icon_link(std::string_view tag) {
     const auto rel = ascii_lower(tag_attribute(tag, "rel").value_or(""));
     const auto href = tag_attribute(tag, "href");
@@ -59,17 +71,6 @@ std::vector<std::string> domain_candidates(std::string_view host) {
         names.emplace_back(host);
     }
     return names;
-}
-
-std::optional<std::string> tag_attribute(std::string_view tag, std::string_view name) {
-    const auto start = ascii_lower(tag).find(std::string(name) + '=');
-    if (start == std::string::npos) return std::nullopt;
-    const auto value = tag.substr(start + name.size() + 1);
-    if (!value.starts_with('"') && !value.starts_with('\''))
-        return std::string(value.substr(0, value.find_first_of(" \t\n\v\f\r>")));
-    const auto end = value.find(value.front(), 1);
-    if (end == value.npos) return std::nullopt;
-    return std::string(value.substr(1, end - 1));
 }
 
 std::vector<std::string> icon_links(std::string_view page) {

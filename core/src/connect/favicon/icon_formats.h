@@ -17,9 +17,6 @@ bool valid_dns_name(std::string_view text);
 // The host, then its parent domains down to two labels.
 std::vector<std::string> domain_candidates(std::string_view host);
 
-// The value behind the first "<name>=" of a tag, in any letter case. The name is given in lower case.
-std::optional<std::string> tag_attribute(std::string_view tag, std::string_view name);
-
 // The addresses of up to three icons as the page writes them, those that promise the largest image first.
 std::vector<std::string> icon_links(std::string_view page);
 

@@ -29,10 +29,9 @@ class GatewayLink::SignIn {
 
 GatewayLink::GatewayLink(const Settings& settings, net::HttpClient& http, std::stop_token stop)
     : service_token_(settings.service_token),
-      sign_in_patience_(settings.sign_in_patience),
       stop_(std::move(stop)),
-      account_({http, settings.address, settings.request_timeout, stop_.token()}, settings.open, settings.data_dir,
-               settings.master_key),
+      account_({http, settings.address, /*timeout=*/std::chrono::seconds(15), stop_.token()}, settings.open,
+               settings.data_dir, settings.master_key),
       relay_(settings.relay, [this](std::string_view refused) { return account_.access(refused); }, http, stop_.token(),
              {}) {}
 
@@ -69,7 +68,7 @@ std::string GatewayLink::start_sign_in() {
 void GatewayLink::run_sign_in(const std::shared_ptr<SignIn>& sign_in) {
     std::string failure;
     try {
-        account_.sign_in(sign_in_patience_, sign_in->cancel.token(),
+        account_.sign_in(/*patience=*/std::chrono::minutes(3), sign_in->cancel.token(),
                          [sign_in](const std::string& address) { sign_in->leave_to_person(address); });
         connect_relay();
     } catch (const std::exception& error) {

@@ -22,8 +22,6 @@ class GatewayLink {
         std::string address;  // of the account service
         std::string relay;
         OpenCommand open = {};
-        std::chrono::milliseconds request_timeout{15'000};
-        std::chrono::milliseconds sign_in_patience{180'000};
     };
 
     // Starts no thread.
@@ -50,7 +48,6 @@ class GatewayLink {
     void connect_relay() { relay_.connect({local_port_, service_token_}); }
 
     const std::string service_token_;
-    const std::chrono::milliseconds sign_in_patience_;
     std::atomic<int> local_port_ = 0;
     CancelFlag stop_;
     VendorAccount account_;

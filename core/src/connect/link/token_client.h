@@ -4,7 +4,6 @@
 #include <string>
 
 #include "net/http.h"
-#include "net/url.h"
 
 // How a client proves to the token endpoint of an OAuth 2 provider who it is.
 namespace tavro {

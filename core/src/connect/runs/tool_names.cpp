@@ -1,8 +1,10 @@
 #include <fmt/format.h>
+#include <unicode/translit.h>
 
 #include <algorithm>
+#include <memory>
 
-#include "base/latin.h"
+#include "base/error.h"
 #include "catalog/stream_tables.h"
 #include "definitions/connector.h"
 #include "remote_mcp/server_connector.h"
@@ -38,6 +40,20 @@ std::string table_for(db::Connection& db, const std::string& connector, const st
                          if (!found) return !is_taken(name) && !is_taken(active_view(name));
                          return found->owner == own.owner() || found->owner == own.archive_owner();
                      });
+}
+
+// The text in ASCII letters, as far as that is possible: "Сумма" becomes "Summa". Other characters stay.
+std::string latin_letters(std::string_view text) {
+    if (std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; }))
+        return std::string(text);
+    UErrorCode code = U_ZERO_ERROR;
+    const std::unique_ptr<icu::Transliterator> rules(
+        icu::Transliterator::createInstance("Any-Latin; Latin-ASCII", UTRANS_FORWARD, code));
+    if (U_FAILURE(code)) throw Error("the system's ICU has no rules for Latin letters");
+    auto letters = icu::UnicodeString::fromUTF8(icu::StringPiece(text.data(), static_cast<int>(text.size())));
+    rules->transliterate(letters);
+    std::string latin;
+    return letters.toUTF8String(latin);
 }
 
 }  // namespace

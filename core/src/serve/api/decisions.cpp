@@ -12,7 +12,6 @@
 #include "transforms/transforms.h"
 #include "writeback/enabling.h"
 #include "writeback/outbox_tools.h"
-#include "writeback/status.h"
 
 namespace tavro::api {
 
@@ -46,8 +45,6 @@ Answer decision(WorkspaceCall& call, std::string_view tool, const std::function<
 
 }  // namespace
 
-Answer policies(WorkspaceCall& call) { return policy_overview(call.caller); }
-
 Answer policy_review(WorkspaceCall& call) {
     return policy_show(call.caller, call.path[0], parse_integer(call.query("version")));
 }
@@ -73,8 +70,6 @@ Answer schedule_switch(WorkspaceCall& call) try {
     return net::json_answer({{"error", error.what()}, {"needs_trial", true}}, 400);
 }
 
-Answer pack_list(WorkspaceCall& call) { return packs_console_list(call.caller); }
-
 Answer pack_switch(WorkspaceCall& call) {
     const bool enabled = call.body.flag("enabled");
     return decision(call, enabled ? "console_extension_enable" : "console_extension_pause", [&](const Caller& decider) {
@@ -82,16 +77,12 @@ Answer pack_switch(WorkspaceCall& call) {
     });
 }
 
-Answer transform_list(WorkspaceCall& call) { return transforms_console_list(call.caller); }
-
 Answer transform_switch(WorkspaceCall& call) {
     const bool enabled = call.body.flag("enabled");
     return decision(call, enabled ? "console_transform_enable" : "console_transform_pause", [&](const Caller& decider) {
         return transform_set(decider, call.path[0], enabled, call.body.maybe_text("hash"));
     });
 }
-
-Answer writeback_page(WorkspaceCall& call) { return writeback_overview(call.caller); }
 
 Answer writeback_switch(WorkspaceCall& call) {
     const bool enable = call.body.flag("enabled");

@@ -44,17 +44,14 @@ Answer site_icon(RouteCall& call);
 // so many that nobody would find a change among them.
 Answer activity_page(WorkspaceCall& call, Json reading_tools);
 Answer feedback_list(WorkspaceCall& call);
-Answer admin_demo_load(WorkspaceCall& call);
 
 // people.cpp: the people and teams of a workspace, over the administration and the provisioning routes.
-Answer people_list(WorkspaceCall& call);
 Answer person_save(AdministratorCall& call);
 Answer person_edit(AdministratorCall& call);
 Answer hidden_entries_check(AdministratorCall& call);
 Answer person_remove(AdministratorCall& call);
 Answer provisioned_person_save(ServerCall& call);
 Answer provisioned_person_remove(ServerCall& call);
-Answer teams(WorkspaceCall& call);
 Answer team_preview(WorkspaceCall& call);
 Answer team_save(WorkspaceCall& call);
 Answer team_edit(WorkspaceCall& call);
@@ -64,15 +61,11 @@ Answer provisioned_team_save(ServerCall& call);
 Answer provisioned_team_remove(ServerCall& call);
 
 // decisions.cpp: what agents ask for, and a person reviews and decides.
-Answer policies(WorkspaceCall& call);
 Answer policy_review(WorkspaceCall& call);
 Answer policy_decision(WorkspaceCall& call);
 Answer schedule_switch(WorkspaceCall& call);
-Answer pack_list(WorkspaceCall& call);
 Answer pack_switch(WorkspaceCall& call);
-Answer transform_list(WorkspaceCall& call);
 Answer transform_switch(WorkspaceCall& call);
-Answer writeback_page(WorkspaceCall& call);
 Answer writeback_switch(WorkspaceCall& call);
 Answer outbox_action(WorkspaceCall& call);
 Answer outbox_decision(WorkspaceCall& call);

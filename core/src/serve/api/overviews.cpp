@@ -7,8 +7,6 @@
 
 #include "base/platform.h"
 #include "base/text.h"
-#include "console/activity.h"
-#include "console/demo.h"
 #include "console/overview.h"
 #include "store/backup_list.h"
 
@@ -100,7 +98,5 @@ Answer activity_page(WorkspaceCall& call, Json reading_tools) {
 }
 
 Answer feedback_list(WorkspaceCall& call) { return Json{{"feedback", newest_feedback(call.caller, kListedFeedback)}}; }
-
-Answer admin_demo_load(WorkspaceCall& call) { return console_demo_data(call.caller); }
 
 }  // namespace tavro::api

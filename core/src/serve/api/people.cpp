@@ -26,8 +26,6 @@ ListChanges changes_in(const RouteCall& call, std::string_view list) {
 
 }  // namespace
 
-Answer people_list(WorkspaceCall& call) { return console_people(call.caller); }
-
 Answer person_save(AdministratorCall& call) {
     return person_set(call.store, call.path[0], call.body.texts("rights"), call.body.texts("hidden"));
 }
@@ -55,8 +53,6 @@ Answer provisioned_person_remove(ServerCall& call) {
     record_audit(store, kProvisioning, "people_remove", "ok", call.path[1]);
     return removed;
 }
-
-Answer teams(WorkspaceCall& call) { return team_list(call.caller); }
 
 Answer team_preview(WorkspaceCall& call) {
     return tavro::team_preview(call.caller, call.path[0], changes_in(call, "members"),

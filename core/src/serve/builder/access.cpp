@@ -2,7 +2,6 @@
 
 #include "builder/built_connector.h"
 #include "connections/connections.h"
-#include "connections/secrets.h"
 #include "provider/connection_check.h"
 
 namespace tavro {

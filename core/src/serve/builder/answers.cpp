@@ -1,4 +1,4 @@
-#include "builder/answers.h"
+#include "builder/turns.h"
 
 #include <vector>
 

@@ -3,12 +3,10 @@
 #include "base/error.h"
 #include "base/text.h"
 #include "builder/access.h"
-#include "builder/answers.h"
 #include "builder/browsers.h"
 #include "builder/builder.h"
-#include "builder/screen_state.h"
+#include "builder/turns.h"
 #include "connections/connection_changes.h"
-#include "connections/connections.h"
 #include "hub/companion_folder.h"
 #include "provider/providers.h"
 

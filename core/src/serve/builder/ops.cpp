@@ -1,4 +1,4 @@
-#include "builder/ops.h"
+#include "builder/turns.h"
 
 #include <fmt/format.h>
 
@@ -7,10 +7,7 @@
 #include "base/error.h"
 #include "base/text.h"
 #include "builder/access.h"
-#include "builder/answers.h"
-#include "builder/built_connector.h"
 #include "builder/texts.h"
-#include "connections/connections.h"
 #include "connectors/definition_changes.h"
 #include "definitions/templates.h"
 #include "definitions/validation.h"

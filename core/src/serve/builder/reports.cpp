@@ -1,13 +1,11 @@
-#include "builder/reports.h"
+#include "builder/turns.h"
 
 #include <fmt/format.h>
 
 #include "base/error.h"
 #include "base/text.h"
 #include "builder/access.h"
-#include "builder/answers.h"
 #include "builder/built_connector.h"
-#include "builder/research_reports.h"
 #include "builder/texts.h"
 #include "connections/connections.h"
 #include "provider/providers.h"

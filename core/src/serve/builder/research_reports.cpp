@@ -1,4 +1,4 @@
-#include "builder/research_reports.h"
+#include "builder/turns.h"
 
 #include <fmt/format.h>
 
@@ -8,7 +8,7 @@
 #include "definitions/addresses.h"
 #include "definitions/connector.h"
 #include "favicon/icon_formats.h"
-#include "guide/auth_kinds.h"
+#include "guide/guide.h"
 #include "net/url.h"
 
 namespace tavro {

@@ -1,4 +1,4 @@
-#include "builder/screen_state.h"
+#include "builder/turns.h"
 
 #include <fmt/format.h>
 
@@ -9,7 +9,6 @@
 #include "builder/browsers.h"
 #include "builder/built_connector.h"
 #include "builder/texts.h"
-#include "connections/secrets.h"
 #include "link/browser.h"
 #include "site_learning/site_learn.h"
 

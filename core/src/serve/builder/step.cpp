@@ -2,9 +2,7 @@
 
 #include "builder/builder.h"
 #include "builder/change_signal.h"
-#include "builder/ops.h"
-#include "builder/reports.h"
-#include "builder/tasks.h"
+#include "builder/turns.h"
 
 namespace tavro {
 

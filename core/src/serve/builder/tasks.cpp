@@ -1,4 +1,4 @@
-#include "builder/tasks.h"
+#include "builder/turns.h"
 
 #include <fmt/format.h>
 
@@ -6,7 +6,7 @@
 #include "builder/built_connector.h"
 #include "builder/texts.h"
 #include "connections/secrets.h"
-#include "guide/auth_kinds.h"
+#include "guide/guide.h"
 
 namespace tavro {
 

@@ -1,4 +1,4 @@
-#include "console/demo.h"
+#include "console/overview.h"
 
 #include "catalog/rows.h"
 #include "catalog/tables.h"

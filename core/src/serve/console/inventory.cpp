@@ -1,4 +1,4 @@
-#include "console/inventory.h"
+#include "console/overview.h"
 
 #include <map>
 #include <set>

@@ -11,8 +11,6 @@
 #include "connections/schedules.h"
 #include "connections/secrets.h"
 #include "connectors/connection_status.h"
-#include "console/activity.h"
-#include "console/inventory.h"
 #include "definitions/placeholder_stream.h"
 #include "definitions/whole_sight.h"
 #include "govern/policy_pages.h"

@@ -4,14 +4,17 @@
 
 #include <algorithm>
 
+#include "base/error.h"
 #include "base/text.h"
 #include "base/version.h"
 #include "embedded/changelog.h"
 #include "embedded/guide.h"
-#include "guide/auth_kinds.h"
 
 namespace tavro {
 namespace {
+
+constexpr std::size_t kShortestWhy = 12;
+constexpr std::size_t kLongestWhy = 300;
 
 // The work order first, then the topics.
 const std::vector<Section>& sections() {
@@ -67,6 +70,29 @@ std::vector<Section> read_sections(std::string_view file) {
     }
     for (Section& section : sections) section.text = fold_space(section.text);
     return sections;
+}
+
+std::string_view why_description(bool required) {
+    return required
+               ? "Why this call, in one sentence (12 to 300 characters): the plan step it serves. WITHOUT personal "
+                 "data (names, emails, phone numbers, row values) AND without table or column names. E.g. 'step 1 "
+                 "of the reconciliation: find duplicates before merging'."
+               : "Optional. Why this call, in one sentence (up to 300 characters): the plan step it serves. "
+                 "WITHOUT personal data (names, emails, phone numbers, row values) AND without table or column "
+                 "names.";
+}
+
+void check_why(std::string_view why) {
+    const std::size_t length = char_count(fold_space(why));
+    if (length < kShortestWhy) {
+        throw Error(
+            fmt::format("`why` is required: a sentence of at least {} characters saying why you call this tool "
+                        "(the plan step), with no personal data or table name.",
+                        kShortestWhy));
+    }
+    if (length > kLongestWhy) {
+        throw Error(fmt::format("`why` is {} characters: {} at most, one sentence is enough.", length, kLongestWhy));
+    }
 }
 
 }  // namespace tavro

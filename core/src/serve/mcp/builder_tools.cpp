@@ -1,7 +1,7 @@
 #include "builder/builder.h"
 #include "mcp/arguments.h"
+#include "mcp/tool.h"
 #include "mcp/tool_catalog.h"
-#include "mcp/tool_table.h"
 #include "state/server_state.h"
 
 namespace tavro {

@@ -1,5 +1,5 @@
 #include "connectors/connection_status.h"
-#include "mcp/tool_table.h"
+#include "mcp/tool.h"
 #include "provider/connection_check.h"
 #include "provider/mcp_tools.h"
 #include "provider/single_call.h"

@@ -3,7 +3,7 @@
 #include "connectors/listings.h"
 #include "definitions/templates.h"
 #include "definitions/validation.h"
-#include "mcp/tool_table.h"
+#include "mcp/tool.h"
 #include "state/server_state.h"
 
 namespace tavro {

@@ -3,7 +3,7 @@
 #include "defs/question_runs.h"
 #include "defs/questions.h"
 #include "defs/views.h"
-#include "mcp/tool_table.h"
+#include "mcp/tool.h"
 
 namespace tavro {
 namespace {

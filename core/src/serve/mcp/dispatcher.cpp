@@ -7,7 +7,7 @@
 #include "base/text.h"
 #include "db/memory.h"
 #include "db/sql.h"
-#include "guide/why.h"
+#include "guide/guide.h"
 #include "mcp/arguments.h"
 #include "policy/effective.h"
 

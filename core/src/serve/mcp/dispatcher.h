@@ -28,10 +28,8 @@ struct ToolOutcome {
 // The one place where an agent's call becomes an operation of the system.
 class ToolDispatcher {
   public:
-    explicit ToolDispatcher(ServerState& server, std::vector<Tool> tools = all_tools())
-        : server_(server), catalog_(std::move(tools)) {}
-    // With other descriptions than those of tools.json.
-    ToolDispatcher(ServerState& server, std::vector<Tool> tools, std::string_view descriptions)
+    explicit ToolDispatcher(ServerState& server, std::vector<Tool> tools = all_tools(),
+                            std::string_view descriptions = {})
         : server_(server), catalog_(std::move(tools), descriptions) {}
 
     // Never throws: whatever goes wrong is the outcome's refusal. Blocks for as long as the tool does.

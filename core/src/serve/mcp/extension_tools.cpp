@@ -1,5 +1,5 @@
 #include "govern/anonymization.h"
-#include "mcp/tool_table.h"
+#include "mcp/tool.h"
 #include "meaning/tools.h"
 #include "state/server_state.h"
 #include "transforms/packs.h"

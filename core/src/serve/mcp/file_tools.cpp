@@ -3,7 +3,7 @@
 #include "imports/import_run.h"
 #include "imports/recipes.h"
 #include "imports/settings.h"
-#include "mcp/tool_table.h"
+#include "mcp/tool.h"
 #include "state/server_state.h"
 
 namespace tavro {

@@ -1,4 +1,4 @@
-#include "mcp/tool_table.h"
+#include "mcp/tool.h"
 #include "state/server_state.h"
 
 namespace tavro {

@@ -3,7 +3,7 @@
 #include "govern/explanation.h"
 #include "govern/policy_pages.h"
 #include "govern/teams.h"
-#include "mcp/tool_table.h"
+#include "mcp/tool.h"
 #include "state/server_state.h"
 
 namespace tavro {

@@ -1,5 +1,5 @@
 #include "connections/schedules.h"
-#include "mcp/tool_table.h"
+#include "mcp/tool.h"
 #include "runs/replay.h"
 #include "runs/run_jobs.h"
 #include "runs/run_log.h"

@@ -7,7 +7,7 @@
 #include "base/error.h"
 #include "base/text.h"
 #include "embedded/tool_descriptors.h"
-#include "guide/why.h"
+#include "guide/guide.h"
 #include "mcp/arguments.h"
 
 namespace tavro {
@@ -56,9 +56,8 @@ Json descriptor(const Tool& tool, const Json& entry, bool why_required) {
 
 }  // namespace
 
-ToolCatalog::ToolCatalog(std::vector<Tool> tools) : ToolCatalog(std::move(tools), embedded::tool_descriptors) {}
-
-ToolCatalog::ToolCatalog(std::vector<Tool> tools, std::string_view descriptions) : descriptions_(descriptions) {
+ToolCatalog::ToolCatalog(std::vector<Tool> tools, std::string_view descriptions)
+    : descriptions_(descriptions.empty() ? embedded::tool_descriptors : descriptions) {
     const Json entries = parse_json(descriptions_).value();
     for (const auto& [name, entry] : entries.items()) {
         const auto tool = std::ranges::find(tools, name, &Tool::name);

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "mcp/tool.h"
-#include "mcp/tool_table.h"
 
 namespace tavro {
 
@@ -15,9 +14,8 @@ inline constexpr std::string_view kBuilderPage = "ui://tavro/connector-builder";
 // All tools, in the order in which agents see them.
 class ToolCatalog {
   public:
-    // Throws when a tool lacks its row or its description. `descriptions` is a text as tools.json, and outlives this.
-    ToolCatalog(std::vector<Tool> tools, std::string_view descriptions);
-    explicit ToolCatalog(std::vector<Tool> tools = all_tools());
+    // Throws when a tool lacks its row or its description. Another text than tools.json must outlive this.
+    explicit ToolCatalog(std::vector<Tool> tools = all_tools(), std::string_view descriptions = {});
 
     // Null for an unknown name; names match to the letter.
     const Tool* find(std::string_view name) const;

@@ -11,7 +11,7 @@
 #include "guard/read.h"
 #include "guide/guide.h"
 #include "health/report.h"
-#include "mcp/tool_table.h"
+#include "mcp/tool.h"
 #include "state/server_state.h"
 #include "writeback/outbox_tools.h"
 #include "writeback/writes.h"

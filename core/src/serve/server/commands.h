@@ -5,9 +5,13 @@
 
 #include "state/settings.h"
 
-// The commands of the program for the default workspace, which none of them makes. Each gives the exit
+// What the program does. Its commands are for the default workspace, which none of them makes, and give the exit
 // status.
 namespace tavro {
+
+// Without a command: starts the server and serves until SIGINT or SIGTERM; then requests under way and running jobs are
+// finished. A start that cannot go on throws the Error that says why. (start.cpp)
+void serve(const Settings& settings);
 
 // `erase`: erases a person, and tells what is left for somebody to decide. 1 when nothing was erased because of a
 // failure, 2 when the arguments make no sense, or the workspace does not open or is in use.

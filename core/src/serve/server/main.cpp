@@ -9,7 +9,6 @@
 #include "base/platform.h"
 #include "server/commands.h"
 #include "server/master_key.h"
-#include "server/start.h"
 #include "state/settings.h"
 
 namespace {

@@ -1,12 +1,16 @@
 #pragma once
 
-#include <memory>
 #include <vector>
 
 #include "api/route.h"
 #include "server/frame.h"
 
 namespace tavro {
+
+class McpEndpoint;
+
+// Every path that the server answers (routes.cpp). The endpoint must outlive the routes.
+std::vector<Route> all_routes(const McpEndpoint& mcp);
 
 // Finds a request's route and hands it to the frame (frame.h). A literal segment wins over one in braces, and there is
 // no way back from it: a path has the methods of its own routes only.

@@ -1,4 +1,4 @@
-#include "server/start.h"
+#include "server/commands.h"
 
 #include <fmt/format.h>
 #include <signal.h>
@@ -14,6 +14,7 @@
 #include "base/stop_signals.h"
 #include "base/text.h"
 #include "base/ticker.h"
+#include "mcp/endpoint.h"
 #include "net/client.h"
 #include "net/proxy.h"
 #include "net/server.h"
@@ -21,7 +22,6 @@
 #include "server/data_folder_lock.h"
 #include "server/master_key.h"
 #include "server/router.h"
-#include "server/routes.h"
 #include "server/start_report.h"
 #include "state/server_state.h"
 #include "store/backups.h"
@@ -274,37 +274,28 @@ void serve(const Settings& settings) {
     report.listening();
     if (state.link) state.link->start(server.port());
 
-    const Ticker schedules_and_backups(
-        "schedules and daily backups", state.stop.token(), [] { return kSchedulePeriod; },
-        [&] { schedules_backups_tick(state); });
+    const auto every = [&](std::chrono::milliseconds period, const char* name, std::function<void()> work) {
+        return Ticker(
+            name, state.stop.token(), [period] { return period; }, std::move(work));
+    };
+    const auto in_each_workspace = [&](auto work) {
+        return [&state, work] {
+            for (Store* store : state.registry.list()) work(*store);
+        };
+    };
+    const auto schedules_and_backups =
+        every(kSchedulePeriod, "schedules and daily backups", [&] { schedules_backups_tick(state); });
     // Finds the rows that no tool call announced, such as those of a connector's run.
-    const Ticker meaning_watcher(
-        "search by meaning", state.stop.token(), [] { return kMeaningWatchPeriod; },
-        [&] {
-            for (Store* store : state.registry.list()) state.indexers.watch(*store);
-        });
-    const Ticker first_checks(
-        "first checks of the policies", state.stop.token(), [] { return kFirstCheckPeriod; },
-        [&] {
-            for (Store* store : state.registry.list()) state.first_checks.begin(*store);
-        });
-    const Ticker tidying(
-        "tidying of memory", state.stop.token(), [] { return kTidyPeriod; }, [&] { tidy_memory(state); });
-    const Ticker old_rows(
-        "old rows of persisted views", state.stop.token(), [] { return kOldRowsPeriod; },
-        [&] {
-            for (Store* store : state.registry.list()) delete_unread_tables(*store);
-        });
-    const Ticker journals(
-        "journals", state.stop.token(), [] { return kJournalPeriod; },
-        [&] {
-            for (Store* store : state.registry.list()) store->fold_journal();
-        });
-    const Ticker writeback(
-        "write-back", state.stop.token(), [&] { return settings.writeback_tick; },
-        [&] {
-            for (Store* store : state.registry.list()) state.outbox_sender.tick(*store);
-        });
+    const auto meaning_watcher = every(kMeaningWatchPeriod, "search by meaning",
+                                       in_each_workspace([&](Store& store) { state.indexers.watch(store); }));
+    const auto first_checks = every(kFirstCheckPeriod, "first checks of the policies",
+                                    in_each_workspace([&](Store& store) { state.first_checks.begin(store); }));
+    const auto tidying = every(kTidyPeriod, "tidying of memory", [&] { tidy_memory(state); });
+    const auto old_rows = every(kOldRowsPeriod, "old rows of persisted views", in_each_workspace(delete_unread_tables));
+    const auto journals =
+        every(kJournalPeriod, "journals", in_each_workspace([](Store& store) { store.fold_journal(); }));
+    const auto writeback = every(settings.writeback_tick, "write-back",
+                                 in_each_workspace([&](Store& store) { state.outbox_sender.tick(store); }));
 
     stop_signals.wait();
     // The order of a stop is told at ServerState.

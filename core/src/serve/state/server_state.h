@@ -86,21 +86,11 @@ struct ServerState {
 // What the handler of a tool, or of a workspace's route, uses of the server. None of it leads to a workspace: a handler
 // reaches the one that it works in through its Caller.
 class SharedServices {
+  private:
+    ServerState& server_;
+
   public:
-    explicit SharedServices(ServerState& server)
-        : settings(server.settings),
-          stop(server.stop),
-          daily_backups(server.daily_backups),
-          http(server.http),
-          hub(server.hub),
-          providers(server.providers),
-          mcp_directory(server.mcp_directory),
-          builder_signal(server.builder_signal),
-          jobs(server.jobs),
-          indexers(server.indexers),
-          site_icons(server.site_icons),
-          telemetry(server.telemetry),
-          server_(server) {}
+    explicit SharedServices(ServerState& server) : server_(server) {}
 
     RunServices run_services() const { return server_.run_services(); }
     bool why_required() const { return server_.why_required(); }
@@ -108,21 +98,18 @@ class SharedServices {
         return server_.rights_of_newcomers(store);
     }
 
-    const Settings& settings;
-    const CancelFlag& stop;
-    const DailyBackups& daily_backups;
-    net::HttpClient& http;
-    BrowserHub& hub;
-    Providers& providers;
-    McpDirectory& mcp_directory;
-    BuilderSignal& builder_signal;
-    JobRegistry& jobs;
-    Indexers& indexers;
-    SiteIcons& site_icons;
-    Telemetry& telemetry;
-
-  private:
-    ServerState& server_;
+    const Settings& settings = server_.settings;
+    const CancelFlag& stop = server_.stop;
+    const DailyBackups& daily_backups = server_.daily_backups;
+    net::HttpClient& http = server_.http;
+    BrowserHub& hub = server_.hub;
+    Providers& providers = server_.providers;
+    McpDirectory& mcp_directory = server_.mcp_directory;
+    BuilderSignal& builder_signal = server_.builder_signal;
+    JobRegistry& jobs = server_.jobs;
+    Indexers& indexers = server_.indexers;
+    SiteIcons& site_icons = server_.site_icons;
+    Telemetry& telemetry = server_.telemetry;
 };
 
 }  // namespace tavro

@@ -1,7 +1,7 @@
+#include "mcp/endpoint.h"
 #include "net/server.h"
 #include "provider/provider_call.h"
 #include "server/router.h"
-#include "server/routes.h"
 #include "sign_in/sessions.h"
 #include "support/companion.h"
 #include "support/eventually.h"

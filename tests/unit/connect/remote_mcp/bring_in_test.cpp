@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "connections/schedules.h"
 #include "connectors/connection_status.h"
-#include "console/inventory.h"
+#include "console/overview.h"
 #include "remote_space.h"
 #include "runs/tool_stream.h"
 #include "support/governed_space.h"

@@ -2,7 +2,7 @@
 
 #include "connections/connection_changes.h"
 #include "connectors/connection_status.h"
-#include "console/inventory.h"
+#include "console/overview.h"
 #include "runs/run_jobs.h"
 #include "support/run_space.h"
 #include "transforms/packs.h"

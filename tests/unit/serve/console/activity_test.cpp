@@ -1,4 +1,4 @@
-#include "console/activity.h"
+#include "console/overview.h"
 
 #include <gtest/gtest.h>
 

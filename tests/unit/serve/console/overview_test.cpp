@@ -3,8 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "catalog/tables.h"
-#include "console/demo.h"
-#include "console/inventory.h"
 #include "defs/checks.h"
 #include "defs/views.h"
 #include "guard/read.h"

@@ -1,4 +1,4 @@
-#include "guide/why.h"
+#include "guide/guide.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>

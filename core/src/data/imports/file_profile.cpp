@@ -8,7 +8,7 @@
 
 #include "base/text.h"
 #include "imports/date_order.h"
-#include "imports/edges.h"
+#include "imports/csv_table.h"
 #include "imports/file_signs.h"
 #include "imports/files.h"
 

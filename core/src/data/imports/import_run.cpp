@@ -14,7 +14,7 @@
 #include "catalog/tables.h"
 #include "catalog/visible.h"
 #include "db/sql.h"
-#include "imports/csv.h"
+#include "imports/csv_table.h"
 #include "imports/file_profile.h"
 #include "imports/files.h"
 #include "imports/lines.h"

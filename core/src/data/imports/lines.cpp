@@ -9,7 +9,7 @@
 #include "base/text.h"
 #include "catalog/tables.h"
 #include "imports/cells.h"
-#include "imports/edges.h"
+#include "imports/csv_table.h"
 
 namespace tavro {
 

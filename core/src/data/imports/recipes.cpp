@@ -11,6 +11,7 @@
 #include "catalog/tables.h"
 #include "catalog/visible.h"
 #include "db/sql.h"
+#include "imports/csv_table.h"
 #include "imports/settings.h"
 #include "seal/seal_guard.h"
 

@@ -18,6 +18,7 @@
 #include "meaning/definitions.h"
 #include "store/attached_file.h"
 #include "store/backups.h"
+#include "store/catalogue_tables.h"
 #include "store/dependencies.h"
 #include "store/people.h"
 #include "store/schema.h"
@@ -35,32 +36,10 @@ using Names = std::vector<std::string>;
 // The file's definitions are SQL from outside. This time is ample for the largest file that the route takes.
 constexpr std::chrono::seconds kImportTime{900};
 
+constexpr std::string_view kConnectors = "_tavro_connectors";
+
 constexpr const char* kNote =
     "connector secrets are not transferred: the administrator sets them again; connectors need a new dry run";
-
-// The conditions keep the file from describing an object that stays the workspace's own.
-constexpr CatalogueTable kBeforeConnectors[] = {
-    {"_tavro_tables"},
-    {"_tavro_columns", Merge::replace, "table_name IN (SELECT name FROM src._tavro_tables)"},
-    {"_tavro_matviews", Merge::replace, "name IN (SELECT name FROM src._tavro_tables WHERE kind='view')"},
-    {"_tavro_metrics"},
-    {"_tavro_metric_points", Merge::append},
-    {"_tavro_questions"},
-    {"_tavro_checks"},
-    {"_tavro_deps", Merge::replace, "kind NOT IN ('view','matview') OR object IN (SELECT name FROM src._tavro_tables)"},
-    {"_tavro_purged"},
-    {"_tavro_import_recipes"}};
-
-// Storing a connector can delete watermarks, and adds the row of its version.
-constexpr CatalogueTable kAfterConnectors[] = {{"_tavro_connector_versions", Merge::keep},
-                                               {"_tavro_watermarks"},
-                                               {"_tavro_history", Merge::append},
-                                               {"_tavro_entities"},
-                                               {"_tavro_entity_links"},
-                                               {"_tavro_entity_provenance"},
-                                               {"_tavro_entity_decisions"},
-                                               {"_tavro_entity_cases"},
-                                               {"_tavro_entity_merges"}};
 
 // The workspace's own spellings of a name, in its catalogue and among its real tables and views.
 Names own_objects(db::Connection& db, const std::string& name) {
@@ -139,7 +118,7 @@ void release_tables_of_replaced_recipes(db::Connection& db) {
 
 std::vector<ImportedConnector> file_connectors(db::Connection& db) {
     std::vector<ImportedConnector> connectors;
-    if (!file_has_table(db, "_tavro_connectors")) return connectors;
+    if (!file_has_table(db, kConnectors)) return connectors;
     for (auto& row : db.query("SELECT name, version, spec, description FROM src._tavro_connectors ORDER BY name"))
         connectors.push_back({row.text(0), std::min(row.integer(1), kLargestImportedNumber), row.text(2), row.text(3)});
     return connectors;
@@ -148,9 +127,11 @@ std::vector<ImportedConnector> file_connectors(db::Connection& db) {
 void copy_catalogue(db::Connection& db, const ConnectorImportSteps& steps) {
     forget_replaced_definitions(db);
     release_tables_of_replaced_recipes(db);
-    for (const auto& table : kBeforeConnectors) transfer_copy_table(db, table);
-    for (const auto& connector : file_connectors(db)) steps.store_connector(db, connector);
-    for (const auto& table : kAfterConnectors) transfer_copy_table(db, table);
+    for (const auto& table : catalogue_tables()) {
+        transfer_copy_table(db, table);
+        if (table.name == kConnectors)
+            for (const auto& connector : file_connectors(db)) steps.store_connector(db, connector);
+    }
     // The changes of their tables have other numbers here (store/versions.h).
     db.run("UPDATE main._tavro_matviews SET versions=NULL WHERE name IN (SELECT name FROM src._tavro_tables)");
     copy_metrics(db);

@@ -187,8 +187,9 @@ class Store::Connections {
         apply_key(db, store_.key_hex_);
         db.batch("PRAGMA journal_mode=WAL; PRAGMA foreign_keys=ON; PRAGMA synchronous=NORMAL;");
         // A run commits every 1,000 rows, and each time needs the same index pages of its table and of the history.
-        // Every CREATE scans the schema table. In SQLite's usual 2 MB those pages would be decrypted again and again.
-        db.batch("PRAGMA cache_size=-16384");
+        // Every CREATE scans the schema table, and an import's keys may come in no order. In SQLite's usual 2 MB those
+        // pages would be decrypted again and again.
+        db.batch("PRAGMA cache_size=-32768");
         // db::Transaction takes the room for each commit, chunk by chunk.
         auto chunk = static_cast<int>(db.count("PRAGMA page_size"));
         sqlite3_file_control(db.handle(), "main", SQLITE_FCNTL_CHUNK_SIZE, &chunk);

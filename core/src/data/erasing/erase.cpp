@@ -24,8 +24,6 @@ namespace tavro {
 
 namespace {
 
-using Names = std::vector<std::string>;
-
 constexpr std::string_view kCatalogue = "_tavro_", kOfSqlite = "sqlite_";
 constexpr std::size_t kShownRows = 5;
 
@@ -184,12 +182,12 @@ class Eraser {
     }
 
     void erase_entries(std::string_view table, const Erasing& erasing) {
-        for (const auto& [column, assignment] : erasing.values)
-            if (!column.empty())
+        for (const auto assignment : erasing.set)
+            if (const auto column = assignment.substr(0, assignment.find('=')); !column.empty())
                 count(table,
                       fmt::format("UPDATE {0} SET {1} WHERE ({2}) AND (names_person({3}) OR breaks_off_in_person({3}))",
                                   table, assignment, erasing.may_go, column));
-        if (!erasing.values[0].column.empty()) return;
+        if (!erasing.set[0].empty()) return;
         auto columns = searched_columns(db_, table);
         std::erase_if(columns, names_a_doer);
         auto condition = fmt::format("({}) AND ({})", erasing.may_go, any_names_person(columns));

@@ -8,8 +8,6 @@
 #include <string_view>
 #include <vector>
 
-#include "base/encodings.h"
-
 namespace tavro {
 
 // What the earlier files of a recipe held beside their rows. A later one is read in the same way as long as it says the

@@ -12,7 +12,6 @@
 #include "catalog/visible.h"
 #include "db/sql.h"
 #include "imports/csv_table.h"
-#include "imports/settings.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {

@@ -16,8 +16,6 @@ namespace tavro {
 
 namespace {
 
-using Names = std::vector<std::string>;
-
 // SQLite begins a stored definition with its own spelling of these words, and has checked on attaching the file that
 // it defines the object which it is listed for. The words keep out virtual tables and temporary objects.
 void run_definition(db::Connection& db, const std::string& name, const std::string& definition) {

@@ -30,11 +30,9 @@ struct Erasing {
     std::string_view may_go = {};
     // SQL for the table and the key of the people's row that a record is about, whose end is also the record's.
     std::string_view row = {};
-    // Where these are given, only their values go, by the assignment, and the rest of the record stays.
-    struct Value {
-        std::string_view column, assignment;
-    };
-    std::array<Value, 2> values = {};
+    // Where the rest of the record stays: the SET that takes the place of its values. Each begins with the column in
+    // which the texts are looked for.
+    std::array<std::string_view, 2> set = {};
 };
 
 struct CatalogueTable {

@@ -120,45 +120,33 @@ std::optional<DateTime> read_timestamp(std::string_view text) {
     return std::nullopt;
 }
 
-std::string start_of_year(const DateTime& time) { return date_text(time.date.year() / std::chrono::January / 1); }
-
-std::string start_of_quarter(const DateTime& time) {
-    const unsigned month = static_cast<unsigned>(time.date.month());
-    return date_text(time.date.year() / std::chrono::month(month - (month - 1) % 3) / 1);
-}
-
-std::string start_of_month(const DateTime& time) { return date_text(time.date.year() / time.date.month() / 1); }
-
-std::string start_of_week(const DateTime& time) {
-    const std::chrono::sys_days day = time.date;
-    return date_text(day - (std::chrono::weekday(day) - std::chrono::Monday));
-}
-
-std::string start_of_day(const DateTime& time) { return date_text(time.date); }
-
-std::string start_of_hour(const DateTime& time) {
-    return fmt::format("{} {:02}:00:00", date_text(time.date), time.hour);
-}
-
 struct TimeUnit {
     std::string_view name;
     std::string (*start)(const DateTime&);
 };
 
-constexpr std::array<TimeUnit, 6> kTimeUnits = {{
-    {"year", start_of_year},
-    {"quarter", start_of_quarter},
-    {"month", start_of_month},
-    {"week", start_of_week},
-    {"day", start_of_day},
-    {"hour", start_of_hour},
-}};
+constexpr TimeUnit kTimeUnits[] = {
+    {"year", [](const DateTime& time) { return date_text(time.date.year() / std::chrono::January / 1); }},
+    {"quarter",
+     [](const DateTime& time) {
+         const unsigned month = static_cast<unsigned>(time.date.month());
+         return date_text(time.date.year() / std::chrono::month(month - (month - 1) % 3) / 1);
+     }},
+    {"month", [](const DateTime& time) { return date_text(time.date.year() / time.date.month() / 1); }},
+    {"week",
+     [](const DateTime& time) {
+         const std::chrono::sys_days day = time.date;
+         return date_text(day - (std::chrono::weekday(day) - std::chrono::Monday));
+     }},
+    {"day", [](const DateTime& time) { return date_text(time.date); }},
+    {"hour", [](const DateTime& time) { return fmt::format("{} {:02}:00:00", date_text(time.date), time.hour); }},
+};
 
 void date_trunc(Call& call) {
     if (call.type(0) != SQLITE_TEXT || call.type(1) != SQLITE_TEXT) return call.result(nullptr);
     if (!valid_utf8(call.text(0)) || !valid_utf8(call.text(1))) return call.result(nullptr);
     const auto unit = std::ranges::find(kTimeUnits, lower(trim(call.text(0))), &TimeUnit::name);
-    if (unit == kTimeUnits.end()) {
+    if (unit == std::end(kTimeUnits)) {
         std::vector<std::string> names;
         for (const auto& known : kTimeUnits) names.emplace_back(known.name);
         throw Error(fmt::format("date_trunc: unit '{}' unknown ({})", call.text(0), join(names, ", ")));

@@ -9,6 +9,9 @@
 
 namespace tavro {
 
+// Of tables, columns and the like.
+using Names = std::vector<std::string>;
+
 // White space is the Unicode White_Space set throughout. Texts are UTF-8; invalid bytes are never white space.
 std::string_view trim(std::string_view text);
 bool is_blank(std::string_view text);

@@ -9,6 +9,7 @@
 #include "guard/shown_keys.h"
 #include "policy/functions.h"
 #include "policy/sight.h"
+#include "store/catalogue_tables.h"
 
 namespace tavro {
 
@@ -16,44 +17,6 @@ namespace {
 
 using db::Connection;
 using Action = Connection::Action;
-
-// What people may read of the catalogue through SQL. The other tables hold passwords, tokens, people, outgoing changes
-// or the names of other workspaces.
-constexpr std::string_view kReadableTables[] = {
-    "_tavro_check_results",
-    "_tavro_checks",
-    "_tavro_columns",
-    "_tavro_connections",
-    "_tavro_connector_runs",
-    "_tavro_connector_schedule",
-    "_tavro_connector_versions",
-    "_tavro_connectors",
-    "_tavro_deps",
-    "_tavro_extensions",
-    "_tavro_files",
-    "_tavro_history",
-    "_tavro_import_recipes",
-    "_tavro_imports",
-    "_tavro_matviews",
-    "_tavro_mcp_catalog",
-    "_tavro_mcp_catalog_meta",
-    "_tavro_mcp_probe",
-    "_tavro_meaning",
-    "_tavro_meaning_dirty",
-    "_tavro_metric_points",
-    "_tavro_metrics",
-    "_tavro_passages",
-    "_tavro_policies",
-    "_tavro_policy_versions",
-    "_tavro_purged",
-    "_tavro_questions",
-    "_tavro_tables",
-    "_tavro_tasks",
-    "_tavro_team_members",
-    "_tavro_teams",
-    "_tavro_vectors",
-    "_tavro_watermarks",
-};
 
 // The pragmas that describe a table, and whether they may name other tables or columns than the one that was asked for.
 struct SchemaPragma {
@@ -126,8 +89,7 @@ class ReadRules {
     bool is_internal(std::string_view table) const {
         const bool in_catalogue = starts_with(table, "_tavro_") && !starts_with(table, "_tavro_mv_");
         if (!person_.hidden.empty()) return in_catalogue || starts_with(table, "sqlite_");
-        return in_catalogue &&
-               std::ranges::none_of(kReadableTables, [&](auto name) { return ascii_iequals(name, table); });
+        return in_catalogue && catalogue_table(table).reading == Reading::closed;
     }
 
     const Person person_;

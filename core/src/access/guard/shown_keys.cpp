@@ -4,13 +4,12 @@
 
 #include <algorithm>
 
+#include "base/text.h"
 #include "db/sql.h"
 
 namespace tavro {
 
 namespace {
-
-using Names = std::vector<std::string>;
 
 // An index of expressions, or of some rows, rests on every column that its definition may name.
 Names columns_of_definition(db::Connection& db, const Names& columns, const std::string& index) {

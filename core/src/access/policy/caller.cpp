@@ -1,7 +1,5 @@
 #include "policy/caller.h"
 
-#include "store/look_up.h"
-
 namespace tavro {
 
 namespace {
@@ -39,10 +37,9 @@ Caller Caller::also_hiding(const std::vector<std::string>& entries) const {
 const std::vector<BindingPolicy>& Caller::policies() const {
     if (!policies_) {
         // Most workspaces have none, and then nobody's teams need to be read.
-        LookUp any_in_force(store, kAnyInForce);
-        const bool may_be_bound = !preview_.policy.empty() || (*any_in_force).step();
-        policies_ =
-            may_be_bound ? binding_policies(any_in_force.statements(), person, preview_) : std::vector<BindingPolicy>();
+        auto db = store_reader(store);
+        const bool may_be_bound = !preview_.policy.empty() || db->count(kAnyInForce) > 0;
+        policies_ = may_be_bound ? binding_policies(*db, person, preview_) : std::vector<BindingPolicy>();
     }
     return *policies_;
 }

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "store/look_up.h"
-
 namespace tavro {
 
 namespace {
@@ -24,9 +22,7 @@ std::string origin(const Caller& caller) {
     add(caller.person.email);
     add(std::to_string(caller.person.hidden.size()));
     for (const auto& entry : caller.person.hidden) add(entry);
-    LookUp tables(caller.store, kTables);
-    (*tables).step();
-    add((*tables).view(0));
+    add(store_reader(caller.store)->find<std::string>(kTables).value());
     for (const auto& policy : caller.policies()) {
         for (const auto part : {kind_name(policy.kind), std::string_view(policy.name),
                                 std::string_view(policy.principal), std::string_view(policy.spec)})

@@ -60,13 +60,6 @@ std::string with_team(const std::string& predicate, std::string_view team) {
     }
 }
 
-std::vector<std::string> teams_of(db::StatementCache& statements, const std::string& email) {
-    std::vector<std::string> teams;
-    auto& row = statements.bound("SELECT team FROM _tavro_team_members WHERE email = ?", email);
-    while (row.step()) teams.push_back(row.text(0));
-    return teams;
-}
-
 AppliedPolicy apply_policy(const BindingPolicy& policy, const ScriptMasks& scripts, const UserTables& tables) {
     auto parsed = parse_policy_spec(policy.kind, parse_json(policy.spec).value_or(nullptr), scripts);
     AppliedPolicy applied{.name = policy.name,
@@ -211,24 +204,19 @@ std::set<std::string> tables_read(const PolicySpec& spec, const TableRule& rule,
 }
 
 std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person, const PolicyPreview& preview) {
-    db::StatementCache statements(db);
-    return binding_policies(statements, person, preview);
-}
-
-std::vector<BindingPolicy> binding_policies(db::StatementCache& statements, const Person& person,
-                                            const PolicyPreview& preview) {
-    const auto teams = preview.teams ? *preview.teams : teams_of(statements, lower(person.email));
+    const auto teams = preview.teams
+                           ? *preview.teams
+                           : db.texts("SELECT team FROM _tavro_team_members WHERE email = ?", lower(person.email));
     const auto client = preview.client ? *preview.client : lower(person.client);
     std::vector<BindingPolicy> policies;
     std::optional<BindingPolicy> of_client;
-    auto& row = statements.bound(kVersionsToApply, preview.policy, preview.version);
-    while (row.step()) {
+    for (auto& row : db.query(kVersionsToApply, preview.policy, preview.version)) {
         const auto kind = policy_kind(row.view(1));
         const auto is_principal = [&](std::string_view name) { return ascii_iequals(name, row.view(2)); };
         if (kind == PolicyKind::team && std::ranges::any_of(teams, is_principal)) {
-            policies.push_back(binding_policy(statements.db(), *kind, row));
+            policies.push_back(binding_policy(db, *kind, row));
         } else if (kind == PolicyKind::client && is_principal(client) && !of_client) {
-            of_client = binding_policy(statements.db(), *kind, row);
+            of_client = binding_policy(db, *kind, row);
         }
     }
     if (of_client) policies.push_back(std::move(*of_client));

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "db/statement_cache.h"
+#include "db/connection.h"
 #include "policy/spec.h"
 #include "store/people.h"
 
@@ -64,8 +64,6 @@ struct BindingPolicy {
     std::optional<FirstCheck> first_check;  // absent once it is done
 };
 // The policies that bind the person: those of their teams by name, then that of their agent client.
-std::vector<BindingPolicy> binding_policies(db::StatementCache& statements, const Person& person,
-                                            const PolicyPreview& preview = {});
 std::vector<BindingPolicy> binding_policies(db::Connection& db, const Person& person,
                                             const PolicyPreview& preview = {});
 // "<name>@<version>"

@@ -12,8 +12,6 @@ namespace tavro {
 
 namespace {
 
-using Names = std::vector<std::string>;
-
 bool is_spec_name(std::string_view name) {
     return !name.empty() && name.size() <= 64 && !is_digit(name[0]) && only_alnum_or(name, "_");
 }

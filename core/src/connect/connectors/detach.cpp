@@ -4,6 +4,7 @@
 
 #include <set>
 
+#include "base/text.h"
 #include "catalog/visible.h"
 #include "connections/connection_changes.h"
 #include "connections/connections.h"
@@ -23,8 +24,6 @@
 namespace tavro {
 
 namespace {
-
-using Names = std::vector<std::string>;
 
 // Each kind of definition with the name of its list in the answer.
 constexpr std::pair<std::string_view, const char*> kDependentLists[] = {

@@ -17,8 +17,6 @@ namespace tavro {
 
 namespace {
 
-using Names = std::vector<std::string>;
-
 struct Change {
     std::string column;
     std::optional<std::string> old;  // as the history holds it: a text, whatever the column's type

@@ -6,7 +6,7 @@
 
 #include "base/text.h"
 #include "imports/csv.h"
-#include "imports/edges.h"
+#include "imports/csv_table.h"
 #include "imports/file_signs.h"
 
 namespace tavro {

@@ -18,8 +18,6 @@ namespace tavro {
 
 namespace {
 
-using Names = std::vector<std::string>;
-
 constexpr std::size_t kMostRows = 200;
 constexpr std::string_view kNext =
     "the provider has not answered yet: poll `sql_query` on _sync_state (pending_create / pending_update → synced, or "
@@ -242,7 +240,7 @@ std::optional<Json> writeback_upsert(const Caller& caller, const RowWrite& write
             if (key && !met.insert(key->text()).second) repeated.push_back(number);
         }
         Json answer = {{"table_rows", write.rows.size()}, {"rows_written", write.rows.size()}, {"pending", false}};
-        if (!repeated.empty()) answer["repeated_keys"] = repeated_keys(write, repeated.front(), repeated.size());
+        if (!repeated.empty()) answer["repeated_keys"] = repeated_keys(write, repeated);
         return answer;
     });
 }

@@ -9,13 +9,10 @@
 #include "db/column_types.h"
 #include "db/sql.h"
 #include "guard/shown_keys.h"
-#include "policy/history.h"
 
 namespace tavro {
 
 namespace {
-
-using Names = std::vector<std::string>;
 
 // SQLite's functions take 1,000 arguments, and a row's JSON object has two for each column.
 constexpr std::size_t kMostTrackedColumns = 499;

@@ -11,7 +11,6 @@
 #include "base/text.h"
 #include "catalog/row_refusal.h"
 #include "catalog/stored_rows.h"
-#include "catalog/visible.h"
 #include "db/sql.h"
 #include "guard/agent_write.h"
 #include "seal/seal_guard.h"
@@ -19,8 +18,6 @@
 namespace tavro {
 
 namespace {
-
-using Names = std::vector<std::string>;
 
 constexpr std::size_t kMostRows = 1000;
 
@@ -237,21 +234,14 @@ void check_stored_row(StoredRows& stored, std::size_t number, const Json& row) {
     stored.refuse_masked_values(number, row, row);
 }
 
-// The given rows that have the key of an earlier one.
-struct RepeatedRows {
-    std::size_t count = 0;
-    std::optional<std::size_t> first = {};
-};
-
-// `written` are the rows of the table and, for each, the given row that was written there.
-RepeatedRows repeated_rows(std::vector<std::pair<std::int64_t, std::size_t>> written) {
-    RepeatedRows repeated;
+// The given rows that have the key of an earlier one. `written` are the rows of the table and, for each, the given row
+// that was written there.
+std::vector<std::size_t> repeated_rows(std::vector<std::pair<std::int64_t, std::size_t>> written) {
+    std::vector<std::size_t> repeated;
     std::ranges::sort(written);
-    for (std::size_t i = 1; i < written.size(); ++i) {
-        if (written[i].first != written[i - 1].first) continue;
-        ++repeated.count;
-        repeated.first = std::min(repeated.first.value_or(written[i].second), written[i].second);
-    }
+    for (std::size_t i = 1; i < written.size(); ++i)
+        if (written[i].first == written[i - 1].first) repeated.push_back(written[i].second);
+    std::ranges::sort(repeated);
     return repeated;
 }
 
@@ -277,11 +267,11 @@ std::vector<std::int64_t> count_periods(db::Connection& db, const std::string& t
 
 }  // namespace
 
-Json repeated_keys(const RowWrite& write, std::size_t first, std::size_t count) {
+Json repeated_keys(const RowWrite& write, const std::vector<std::size_t>& repeated) {
     Json key = Json::object();
-    for (const auto& column : write.key_columns) key[column] = write.rows[first].at(column);
-    return {{"rows", count},
-            {"first", {{"row", first}, {"key", std::move(key)}}},
+    for (const auto& column : write.key_columns) key[column] = write.rows[repeated.front()].at(column);
+    return {{"rows", repeated.size()},
+            {"first", {{"row", repeated.front()}, {"key", std::move(key)}}},
             {"kept", "the last value of each column"}};
 }
 
@@ -307,7 +297,7 @@ Json upsert_rows(const Caller& caller, const RowWrite& write) {
         }
         Json answer = {{"table", write.table}, {"rows_written", write.rows.size()}, {"rows_deleted", 0}};
         const auto repeated = repeated_rows(std::move(written));
-        if (repeated.first) answer["repeated_keys"] = repeated_keys(write, *repeated.first, repeated.count);
+        if (!repeated.empty()) answer["repeated_keys"] = repeated_keys(write, repeated);
         return answer;
     });
 }
@@ -340,10 +330,8 @@ UpsertTally upsert_values(db::Connection& db, const Sight& sight, const RowWrite
             tally.inserted += is_new;
         }
         const auto met_before = written.size() - tally.inserted;
-        const auto repeated = repeated_rows(std::move(written));
-        tally.repeated = repeated.count;
-        tally.first_repeated = repeated.first;
-        (rows.only_new ? tally.left : tally.updated) = met_before - repeated.count;
+        tally.repeated = repeated_rows(std::move(written));
+        (rows.only_new ? tally.left : tally.updated) = met_before - tally.repeated.size();
         if (rows.replaced) tally.written = count_periods(guarded, write.table, *rows.replaced);
         return Json();
     });

@@ -37,8 +37,8 @@ struct RowWrite {
 // Needs `write`.
 Json upsert_rows(const Caller& caller, const RowWrite& write);
 
-// What an answer says where given rows have the key of an earlier one: how many, and which is the first.
-Json repeated_keys(const RowWrite& write, std::size_t first, std::size_t count);
+// What an answer says where these of the given rows have the key of an earlier one: how many, and which is the first.
+Json repeated_keys(const RowWrite& write, const std::vector<std::size_t>& repeated);
 
 // Rows that all name the same columns, as values in that order. For rows by the million, where an object for each would
 // take too much time and memory.
@@ -53,9 +53,8 @@ struct RowValues {
 
 struct UpsertTally {
     std::size_t inserted = 0, updated = 0;  // rows of the table, each counted once
-    std::size_t left = 0;      // rows of the table that stay as they are, because only new ones were asked for
-    std::size_t repeated = 0;  // given rows that have the key of an earlier one
-    std::optional<std::size_t> first_repeated = {};
+    std::size_t left = 0;  // rows of the table that stay as they are, because only new ones were asked for
+    std::vector<std::size_t> repeated = {};  // the given rows that have the key of an earlier one
     // For each of the replaced periods, in their order.
     std::vector<std::int64_t> deleted = {}, written = {};
 };

@@ -13,8 +13,6 @@ namespace tavro {
 
 namespace {
 
-using Names = std::vector<std::string>;
-
 std::string key_condition(const Names& keys) {
     Names conditions;
     for (const auto& key : keys)

@@ -152,6 +152,18 @@ std::vector<std::string> texts_for_no_value(db::Connection& db, std::string_view
     return db.texts("SELECT value FROM _tavro_tables, json_each(no_value) WHERE name=?", table);
 }
 
+void delete_table_passages(db::Connection& writer, std::string_view table) {
+    writer.run("DELETE FROM _tavro_vectors WHERE id IN (SELECT id FROM _tavro_passages WHERE tbl=?)", table);
+    writer.run("DELETE FROM _tavro_passages WHERE tbl=?", table);
+}
+
+void forget_meaning_definition(db::Connection& writer, std::string_view table) {
+    delete_table_passages(writer, table);
+    writer.run("DELETE FROM _tavro_meaning_dirty WHERE tbl=?", table);
+    writer.run("DELETE FROM _tavro_meaning_left_out WHERE tbl=?", table);
+    writer.run("DELETE FROM _tavro_meaning WHERE tbl=?", table);
+}
+
 Json table_define(const Caller& caller, TableDefinition table) {
     require_right(caller.person, "schema");
     check_definition(table);

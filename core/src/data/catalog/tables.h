@@ -19,6 +19,11 @@ std::optional<std::string> type_of_column(db::Connection& db, std::string_view t
 // What stands in the files of the table's recipe or stream where a number or date has no value, such as "NA".
 std::vector<std::string> texts_for_no_value(db::Connection& db, std::string_view table);
 
+// Deletes what search by meaning has computed from the table, in the caller's transaction.
+void delete_table_passages(db::Connection& writer, std::string_view table);
+// The same for a table that is dropped: its definition and its queued rows go too, and its triggers with the table.
+void forget_meaning_definition(db::Connection& writer, std::string_view table);
+
 struct ColumnDefinition {
     std::string name;
     std::string type = "text";

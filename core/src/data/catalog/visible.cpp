@@ -8,7 +8,6 @@
 #include "base/text.h"
 #include "catalog/stream_tables.h"
 #include "catalog/tables.h"
-#include "db/sql.h"
 #include "guard/authorizers.h"
 #include "guard/errors.h"
 
@@ -48,8 +47,6 @@ void add_if_seen(std::vector<VisibleField>& fields, const Sight& sight, const db
     const auto table = row.view(0), column = row.view(1);
     if (sight.sees(table, column)) fields.push_back({row.text(1), row.text(2), row.text(3), sight.mask(table, column)});
 }
-
-using Names = std::vector<std::string>;
 
 // Every unique key of the table, its primary key first, without those of the system. Expressions have no name.
 std::vector<Names> unique_keys(db::Connection& db, const std::string& table) {

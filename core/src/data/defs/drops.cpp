@@ -7,8 +7,8 @@
 #include <set>
 
 #include "base/text.h"
-#include "catalog/meaning_index.h"
 #include "catalog/stream_tables.h"
+#include "catalog/tables.h"
 #include "catalog/visible.h"
 #include "db/setting.h"
 #include "db/sql.h"

@@ -11,9 +11,9 @@
 #include "db/sql.h"
 #include "defs/views.h"
 #include "erasing/person_texts.h"
-#include "erasing/places.h"
 #include "imports/files.h"
 #include "store/backups.h"
+#include "store/catalogue_tables.h"
 #include "store/compaction.h"
 #include "store/dependencies.h"
 #include "store/schema.h"
@@ -23,8 +23,6 @@
 namespace tavro {
 
 namespace {
-
-using Names = std::vector<std::string>;
 
 constexpr std::string_view kCatalogue = "_tavro_", kOfSqlite = "sqlite_";
 constexpr std::size_t kShownRows = 5;
@@ -55,6 +53,12 @@ WHERE op='update' AND (names_person(old) OR names_person(new)))sql";
 constexpr const char* kErasedChanges = R"sql(
 DELETE FROM _tavro_history WHERE names_person(row_key) OR names_person(old) OR names_person(new)
     OR (table_name, row_key) IN (SELECT table_name, row_key FROM temp.erased_rows))sql";
+
+// A column that says who did something. In every table of the catalogue, that name gives way to kNobody.
+bool names_a_doer(std::string_view column) {
+    return column == "actor" || column == "person" || column.ends_with("_by");
+}
+constexpr std::string_view kNobody = "erased";
 
 bool is_catalogue(std::string_view table) { return table.starts_with(kCatalogue) || table.starts_with(kOfSqlite); }
 
@@ -118,8 +122,8 @@ class Eraser {
         db_.batch(kBareKeys);
         erase_changes(kChangedValues);
         erase_changes(kErasedChanges);
-        for (const auto& records : record_tables()) erase_records(records);
-        for (const auto& value : erased_values()) erase_value(value);
+        for (const auto& table : catalogue_tables())
+            if (!table.erasing.may_go.empty() && exists(table.name)) erase_entries(table.name, table.erasing);
         for (const auto& table : tables_)
             if (table.starts_with(kCatalogue) && !is_stored_table(table)) erase_doers(table);
         db_.batch("DELETE FROM _tavro_file_blobs WHERE id NOT IN (SELECT id FROM _tavro_files)");
@@ -177,19 +181,19 @@ class Eraser {
         }
     }
 
-    void erase_records(const RecordTable& records) {
-        if (!exists(records.table)) return;
-        auto columns = searched_columns(db_, records.table);
+    void erase_entries(std::string_view table, const Erasing& erasing) {
+        for (const auto assignment : erasing.set)
+            if (const auto column = assignment.substr(0, assignment.find('=')); !column.empty())
+                count(table,
+                      fmt::format("UPDATE {0} SET {1} WHERE ({2}) AND (names_person({3}) OR breaks_off_in_person({3}))",
+                                  table, assignment, erasing.may_go, column));
+        if (!erasing.set[0].empty()) return;
+        auto columns = searched_columns(db_, table);
         std::erase_if(columns, names_a_doer);
-        auto condition = fmt::format("({}) AND ({})", records.may_go, any_names_person(columns));
-        if (!records.row.empty())
-            condition += fmt::format(" OR ({}) IN (SELECT table_name, row_key FROM temp.erased_rows)", records.row);
-        count(records.table, fmt::format("DELETE FROM {} WHERE {}", records.table, condition));
-    }
-
-    void erase_value(const ErasedValue& value) {
-        count(value.table, fmt::format("UPDATE {} SET {} WHERE ({}) AND (names_person({}) OR breaks_off_in_person({}))",
-                                       value.table, value.assignment, value.may_go, value.column, value.column));
+        auto condition = fmt::format("({}) AND ({})", erasing.may_go, any_names_person(columns));
+        if (!erasing.row.empty())
+            condition += fmt::format(" OR ({}) IN (SELECT table_name, row_key FROM temp.erased_rows)", erasing.row);
+        count(table, fmt::format("DELETE FROM {} WHERE {}", table, condition));
     }
 
     void erase_doers(const std::string& table) {
@@ -235,12 +239,12 @@ class Search {
     Search(db::Connection& db, PersonTexts texts) : db_(db), texts_(std::move(texts)) {}
 
     Names places() {
-        Names places = entries_of(*subject_of("sqlite_schema"));
+        Names places = entries_of("sqlite_schema", "the definition of", "name");
         for (const auto& table : all_tables(db_)) {
             // Persisted views were computed anew or are told of, and the vectors hold nothing that anybody can read.
             if (table.starts_with(kOfSqlite) || is_stored_table(table) || table == "_tavro_vectors") continue;
-            const auto* subject = subject_of(table);
-            for (auto& place : subject ? entries_of(*subject) : rows_of(table)) places.push_back(place);
+            const auto& [word, name] = catalogue_table(table).entry;
+            for (auto& place : word.empty() ? rows_of(table) : entries_of(table, word, name)) places.push_back(place);
         }
         return places;
     }
@@ -266,13 +270,12 @@ class Search {
         }
     }
 
-    Names entries_of(const Subject& subject) {
-        const std::string table(subject.table);
-        auto name = std::string(subject.name);
-        if (name.empty()) name = join(history_key_columns(db_, table), " || '.' || ");
+    // The name is SQL; empty for the key.
+    Names entries_of(const std::string& table, std::string_view word, std::string_view key) {
+        const auto name = key.empty() ? join(history_key_columns(db_, table), " || '.' || ") : std::string(key);
         std::set<std::string> entries;
         search(table, name, [&](const std::string& entry, const Names& columns) {
-            entries.insert(fmt::format("{} {} ({})", subject.word, entry, join(columns, ", ")));
+            entries.insert(fmt::format("{} {} ({})", word, entry, join(columns, ", ")));
         });
         return {entries.begin(), entries.end()};
     }

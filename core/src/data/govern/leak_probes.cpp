@@ -51,8 +51,6 @@ constexpr std::string_view kInternalReads[] = {
     "PRAGMA table_info(x)",
 };
 
-using Names = std::vector<std::string>;
-
 // Somebody who reads under this version, and under no other policy.
 Caller member_of(Store& store, const PolicyVersion& version, std::string email = sample_member().email) {
     const auto& principal = version.principal;

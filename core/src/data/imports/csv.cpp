@@ -7,15 +7,11 @@
 #include <array>
 #include <cstring>
 #include <map>
-#include <optional>
-#include <ranges>
-#include <set>
 
 #include "base/ascii.h"
+#include "base/encodings.h"
 #include "base/error.h"
 #include "base/text.h"
-#include "imports/edges.h"
-#include "imports/loose_quotes.h"
 
 namespace tavro {
 
@@ -147,6 +143,66 @@ char detected_delimiter(std::string_view text) {
     return best;
 }
 
+// The work grows with the third power of this.
+constexpr std::size_t kMostPieces = 100;
+
+// Whether the text can be one cell, though its quotes are not doubled. Without quotes around it, it holds no delimiter.
+bool can_be_cell(std::string_view text, bool holds_delimiter) {
+    if (!text.starts_with('"')) return !holds_delimiter;
+    const auto inner = trim(text);
+    if (inner.size() > 1 && inner.ends_with('"')) return true;
+    return !holds_delimiter && std::ranges::count(text, '"') % 2 == 0;
+}
+
+std::string cell_text(std::string_view text) {
+    const auto inner = trim(text);
+    if (!text.starts_with('"') || inner.size() < 2 || !inner.ends_with('"')) return std::string(text);
+    return replace_all(inner.substr(1, inner.size() - 2), "\"\"", "\"");
+}
+
+// The cells of a line, or of its rest, whose quotes are not doubled, as in "PAY "NOW" Ltd",5. A cell ends at a quote
+// before a delimiter, so such a line may be read in several ways. Of the readings with at most so many cells, those
+// with most of them count; without cells where these are several, or none.
+std::vector<std::string> read_loose_cells(std::string_view line, char delimiter, std::size_t most_cells) {
+    // The places where a cell may start, each behind a delimiter, and the end of the line.
+    std::vector<std::size_t> starts = {0};
+    for (std::size_t at = 0; (at = line.find(delimiter, at)) != line.npos;) starts.push_back(++at);
+    const auto pieces = starts.size();
+    starts.push_back(line.size() + 1);
+    if (pieces > kMostPieces) return {};
+    const auto text_between = [&](std::size_t from, std::size_t to) {
+        return line.substr(starts[from], starts[to] - 1 - starts[from]);
+    };
+
+    // From each start on: in how many ways the rest makes so many cells, and where the first of them ends.
+    struct Ways {
+        unsigned count = 0;
+        std::size_t next = 0;
+    };
+    std::vector<std::vector<Ways>> ways(pieces + 1, std::vector<Ways>(pieces + 1));
+    ways[pieces][0].count = 1;
+    for (std::size_t from = pieces; from-- > 0;) {
+        for (auto to = from + 1; to <= pieces; ++to) {
+            if (!can_be_cell(text_between(from, to), to > from + 1)) continue;
+            for (std::size_t cells = 0; cells < pieces; ++cells) {
+                if (ways[to][cells].count == 0) continue;
+                auto& here = ways[from][cells + 1];
+                here = {std::min(here.count + ways[to][cells].count, 2u), to};
+            }
+        }
+    }
+    auto cells = std::min(most_cells, pieces);
+    while (cells > 0 && ways[0][cells].count == 0) --cells;
+    if (ways[0][cells].count != 1) return {};
+    std::vector<std::string> read;
+    for (std::size_t from = 0; from < pieces; --cells) {
+        const auto to = ways[from][cells].next;
+        read.push_back(cell_text(text_between(from, to)));
+        from = to;
+    }
+    return read;
+}
+
 // Splits a text into records, in place: each cell is moved forward over the delimiters and quotes before it.
 class RecordReader {
   public:
@@ -272,136 +328,6 @@ class RecordReader {
     const char* broken_until_ = nullptr;  // the lines before it may belong to a cell that a lone quote opens
 };
 
-// Each name once, since a column is found by its name. The second "Amount" becomes "Amount_2".
-std::vector<std::string> column_names(const std::vector<std::string_view>& header) {
-    std::set<std::string, std::less<>> taken;
-    for (const auto name : header) taken.emplace(trim(name));
-    std::map<std::string_view, std::size_t> uses;
-    std::vector<std::string> names;
-    for (auto name : header) {
-        name = trim(name);
-        auto& used = uses[name];
-        names.emplace_back(name);
-        if (++used == 1) continue;
-        while (!taken.insert(names.back() = fmt::format("{}_{}", name, used)).second) ++used;
-    }
-    return names;
-}
-
-// The names of the columns in a file without names.
-constexpr std::string_view kNumbered = "column_";
-
-// The file has as many columns as most of its lines have cells, or as the widest line where they differ.
-void take_numbered_columns(CsvFile& csv) {
-    std::map<std::size_t, std::size_t> widths;  // how many lines have each
-    for (std::size_t row = 0; row < csv.row_count(); ++row) ++widths[csv.width(row)];
-    const auto& [usual, lines] = *std::ranges::max_element(widths, {}, [](const auto& width) { return width.second; });
-    if (lines * 2 > csv.row_count()) csv.least_width = usual;
-    const auto columns = csv.least_width > 0 ? usual : widths.rbegin()->first;
-    while (csv.header.size() < columns) csv.header.push_back(fmt::format("{}{}", kNumbered, csv.header.size() + 1));
-}
-
-// Whether lines say what those said that somebody has told to leave out. One without words says nothing.
-bool say_the_same(const std::vector<CsvFile::Line>& lines, const std::vector<std::string>& earlier) {
-    return lines.size() == earlier.size() && said_by(lines) == earlier && !contains(earlier, "");
-}
-
-// Which record names the columns, as somebody has told or the file shows: 1 for the first one, 0 where none does.
-// Absent where only a person can tell.
-std::optional<std::size_t> known_header(const CsvFile& csv, const CsvFormat& format) {
-    const auto& names = format.earlier.names;
-    const auto& above = format.earlier.above;
-    const auto& lines = csv.first_lines;
-    const auto holds_names = [&](std::size_t record) {
-        const auto cells = csv.row(record - 1);
-        // Spares most records the names, of which one may have thousands. The second "Amount" is "Amount_2".
-        if (std::ranges::none_of(cells, [&](auto cell) { return names[0].starts_with(trim(cell)); })) return false;
-        const auto found = column_names(cells);
-        return std::ranges::all_of(names, [&](const auto& name) { return contains(found, name); });
-    };
-    const auto line = std::ranges::find(lines, format.header_line.value_or(0));
-    const auto told = line == lines.end() ? 0 : static_cast<std::size_t>(line - lines.begin()) + 1;
-    if (!names.empty()) {
-        if (told > 0 && holds_names(told)) return told;
-        std::size_t record = 1;
-        while (record <= lines.size() && !holds_names(record)) ++record;
-        if (record <= lines.size()) {
-            if (above && !say_the_same(csv.lines(0, record - 1), *above)) return std::nullopt;
-            return record;
-        }
-        if (are_numbered(names)) return 0;
-    }
-    if (format.header_line.value_or(0) > 0 && told == 0) {
-        throw Error(fmt::format("header_line={}: no names begin on that line. The first lines that hold something: {}",
-                                *format.header_line, fmt::join(lines | std::views::take(10), ", ")));
-    }
-    if (format.header_line) return told;
-    if (format.unattended) return likely_names(csv);
-    return begins_with_names(csv) ? std::optional<std::size_t>(1) : std::nullopt;
-}
-
-void find_names_again(CsvFile& csv, const std::vector<std::string_view>& header) {
-    const ColumnNames names(header);
-    for (std::size_t row = 0; row < csv.row_count(); ++row) {
-        if (!names.stand_again_in(csv, row)) continue;
-        const auto extent = csv.extent(row);
-        bool in_order = extent <= header.size();
-        for (std::size_t column = 0; column < extent && in_order; ++column)
-            in_order = ascii_iequals(trim(csv.cell(row, column)), trim(header[column]));
-        csv.names_again.push_back({row, in_order});
-    }
-}
-
-// Takes the names out of this record, and all up to it out of the rows.
-void take_header(CsvFile& csv, std::size_t record) {
-    const auto names = csv.row(record - 1);
-    const auto named = csv.extent(record - 1);
-    csv.header = column_names(names);
-    csv.header_line = csv.line_number(record - 1);
-    csv.above = csv.lines(0, record - 1);
-    csv.first_lines = {csv.header_line + 1};
-    csv.first_cell = csv.row_ends[record - 1];
-    csv.row_ends.erase(csv.row_ends.begin(), csv.row_ends.begin() + static_cast<std::ptrdiff_t>(record));
-    std::erase_if(csv.unclear_rows, [&](std::size_t row) { return row < record; });
-    for (auto& row : csv.unclear_rows) row -= record;
-    find_names_again(csv, names);
-
-    const auto most_have = [&](std::size_t least, std::size_t (CsvFile::*cells)(std::size_t row) const) {
-        std::size_t rows = 0;
-        for (std::size_t row = 0; row < csv.row_count(); ++row) rows += (csv.*cells)(row) >= least;
-        return rows * 2 >= csv.row_count();
-    };
-    // The last columns may have values and no names.
-    if (named < names.size() && most_have(names.size(), &CsvFile::extent)) {
-        csv.least_width = names.size();
-    } else if (most_have(named, &CsvFile::width)) {
-        csv.least_width = named;
-    }
-}
-
-// Takes what is no row out of the rows, where somebody has told what that is. A later file of a recipe has to begin and
-// end like the earlier ones.
-void take_table(CsvFile& csv, const CsvFormat& format) {
-    const auto header = known_header(csv, format);
-    csv.header_is_open = !header;
-    if (header.value_or(0) > 0) {
-        take_header(csv, *header);
-    } else {
-        take_numbered_columns(csv);
-    }
-    const auto rows = csv.row_count();
-    const auto end = rows - std::min(rows, format.lines_below.value_or(format.earlier.below.size()));
-    if (!format.lines_below) {
-        // Whoever is asked for the header can tell the end too.
-        csv.end_is_open = !header || !say_the_same(csv.lines(end, rows), format.earlier.below) ||
-                          (end > 0 && may_be_no_row(csv, end - 1));
-        for (auto row = end; row < rows; ++row) csv.end_is_open |= !may_be_no_row(csv, row);
-    }
-    if (csv.end_is_open) return;
-    csv.below = csv.lines(end, rows);
-    csv.row_ends.resize(end);
-}
-
 }  // namespace
 
 std::vector<std::string_view> CsvFile::row(std::size_t index) const {
@@ -460,12 +386,6 @@ std::vector<CsvFile::Line> CsvFile::lines(std::size_t first, std::size_t end) co
     return lines;
 }
 
-bool are_numbered(const std::vector<std::string>& names) {
-    return !names.empty() && std::ranges::all_of(names, [](std::string_view name) {
-        return name.starts_with(kNumbered) && parse_integer(name.substr(kNumbered.size()));
-    });
-}
-
 std::string told_columns(const std::vector<std::string>& header) {
     constexpr std::size_t kMostCharacters = 4000;
     return abridged(join(header, ", "), kMostCharacters);
@@ -477,7 +397,7 @@ void require_csv_format(const std::string& bytes) {
     refuse_other_format(decode_text(is_judged_whole ? bytes : bytes.substr(0, 2 * kJudgedBytes)).text);
 }
 
-CsvFile read_csv_file(std::string bytes, const CsvFormat& format, const FileWatch& watch) {
+CsvFile read_csv_lines(std::string bytes, const CsvFormat& format, const FileWatch& watch) {
     CsvFile csv;
     // DOS programs end a text with this mark.
     if (bytes.ends_with("\n\x1A")) bytes.pop_back();
@@ -516,7 +436,6 @@ CsvFile read_csv_file(std::string bytes, const CsvFormat& format, const FileWatc
         if (csv.first_lines.size() < kKnownLines) csv.first_lines.push_back(records.line());
     }
     if (csv.row_ends.empty()) throw Error("the file has no line");
-    take_table(csv, format);
     return csv;
 }
 

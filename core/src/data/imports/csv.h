@@ -8,8 +8,6 @@
 #include <string_view>
 #include <vector>
 
-#include "base/encodings.h"
-
 namespace tavro {
 
 // What the earlier files of a recipe held beside their rows. A later one is read in the same way as long as it says the
@@ -98,9 +96,6 @@ struct CsvFile {
     std::size_t row_start(std::size_t index) const { return index == 0 ? first_cell : row_ends[index - 1]; }
 };
 
-// Whether these are column_1 and so on, the names of the columns in a file without any.
-bool are_numbered(const std::vector<std::string>& names);
-
 // The names of the columns for a refusal, which a file of a thousand long ones must not fill.
 std::string told_columns(const std::vector<std::string>& header);
 
@@ -112,8 +107,9 @@ using FileWatch = std::function<void(std::size_t size)>;
 // reads.
 void require_csv_format(const std::string& bytes);
 
-// Refuses what is not text, what is text of another kind, a quote that is never closed, a line that no spreadsheet is
-// wide enough for, and a file without a line.
-CsvFile read_csv_file(std::string bytes, const CsvFormat& format = {}, const FileWatch& watch = {});
+// All lines as rows, before anybody knows which of them are the table (imports/csv_table.h). Refuses what is not text,
+// what is text of another kind, a quote that is never closed, a line that no spreadsheet is wide enough for, and a file
+// without a line.
+CsvFile read_csv_lines(std::string bytes, const CsvFormat& format, const FileWatch& watch);
 
 }  // namespace tavro

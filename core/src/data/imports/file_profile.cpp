@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "base/text.h"
+#include "imports/csv_table.h"
 #include "imports/date_order.h"
-#include "imports/edges.h"
 #include "imports/file_signs.h"
 #include "imports/files.h"
 

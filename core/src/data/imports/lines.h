@@ -30,10 +30,6 @@ struct ColumnMatch {
 std::vector<ColumnMatch> match_columns(const std::vector<std::string>& header, const ImportSettings& settings,
                                        const std::vector<VisibleField>& fields);
 
-// The types of the table columns that the file's columns feed, as FileSigns takes them.
-std::vector<std::string> fed_types(const std::vector<std::string>& header, const std::vector<ColumnMatch>& matches,
-                                   const std::vector<VisibleField>& fields);
-
 // How often each text stands in each table column.
 using WordCounts = std::map<std::string, std::map<std::string, std::size_t>>;
 

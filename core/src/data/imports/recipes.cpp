@@ -11,7 +11,7 @@
 #include "catalog/tables.h"
 #include "catalog/visible.h"
 #include "db/sql.h"
-#include "imports/settings.h"
+#include "imports/csv_table.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {

@@ -5,7 +5,6 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "catalog/visible.h"
 #include "db/connection.h"
 #include "imports/settings.h"
 #include "policy/caller.h"

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
-#include "catalog/meaning_index.h"
+#include "catalog/tables.h"
 #include "db/sql.h"
 #include "guard/authorizers.h"
 #include "meaning/model.h"

@@ -9,7 +9,6 @@
 #include <set>
 
 #include "base/crypto.h"
-#include "base/json.h"
 #include "base/text.h"
 #include "db/sql.h"
 #include "guard/read.h"

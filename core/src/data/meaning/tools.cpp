@@ -12,7 +12,6 @@
 #include "meaning/definitions.h"
 #include "meaning/hits.h"
 #include "meaning/indexer.h"
-#include "policy/caller.h"
 
 namespace tavro {
 
@@ -127,11 +126,10 @@ Json extension_meaning_define(Indexers& indexers, const Caller& caller, const Me
                 [&](db::Connection& db) { save_meaning_definition(db, definition, caller.person.email); });
     record_audit(caller.store, caller.person.email, "extension_meaning_define", "ok", definition.table);
 
-    const auto or_null = [](const std::string& name) { return name.empty() ? Json() : Json(name); };
     return {{"table", columns.table},
             {"text_column", columns.text_column},
-            {"speaker_column", or_null(columns.speaker_column)},
-            {"time_column", or_null(columns.time_column)},
+            {"speaker_column", or_null(definition.speaker_column)},
+            {"time_column", or_null(definition.time_column)},
             {"indexing", "in the background: extension_meaning_status shows what is pending"}};
 }
 

@@ -16,8 +16,6 @@ namespace tavro {
 
 namespace {
 
-using Names = std::vector<std::string>;
-
 // SQLite begins a stored definition with its own spelling of these words, and has checked on attaching the file that
 // it defines the object which it is listed for. The words keep out virtual tables and temporary objects.
 void run_definition(db::Connection& db, const std::string& name, const std::string& definition) {
@@ -121,20 +119,22 @@ bool copy_view(db::Connection& db, const std::string& name) {
 }
 
 void transfer_copy_table(db::Connection& db, const CatalogueTable& table) {
-    const auto& [name, merge, condition] = table;
-    if (!file_has_table(db, name)) return;
+    using enum Importing::Merge;
+    const std::string name(table.name);
+    const auto& [merge, condition] = table.importing;
+    if (merge == none || !file_has_table(db, name)) return;
     auto columns = shared_columns(db, name);
-    if (merge == Merge::append) std::erase(columns, "id");
+    if (merge == append) std::erase(columns, "id");
     if (columns.empty()) return;
-    if (merge == Merge::append) return append_missing_rows(db, name, columns);
+    if (merge == append) return append_missing_rows(db, name, columns);
     Names values;
     for (const auto& column : columns)
         values.push_back(column == "version" ? fmt::format("min(version, {})", kLargestImportedNumber)
                                              : sql::ident(column));
     // The order of the rows is kept, because it is the order in which columns are described.
     db.run(fmt::format("INSERT OR {} INTO main.{}({}) SELECT {} FROM src.{} WHERE {} ORDER BY rowid",
-                       merge == Merge::keep ? "IGNORE" : "REPLACE", sql::ident(name), sql::idents(columns),
-                       join(values, ", "), sql::ident(name), condition));
+                       merge == keep ? "IGNORE" : "REPLACE", sql::ident(name), sql::idents(columns), join(values, ", "),
+                       sql::ident(name), condition));
 }
 
 void skip_imported_run_ids(db::Connection& db) {

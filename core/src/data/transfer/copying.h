@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "db/connection.h"
+#include "store/catalogue_tables.h"
 
 // Copies objects and rows from the transfer file, which is attached as "src", into the workspace. Everything runs in
 // the caller's transaction, and nothing writes to the file.
@@ -17,18 +18,7 @@ std::int64_t copy_table(db::Connection& db, const std::string& name);
 // False when the file has no definition of the view.
 bool copy_view(db::Connection& db, const std::string& name);
 
-// What becomes of a row of the file that the workspace has too.
-enum class Merge {
-    replace,  // by its key
-    keep,     // by its key: the workspace's row stays
-    append,   // the ids are automatic, so rows are the same when all their other values are
-};
-struct CatalogueTable {
-    const char* name;
-    Merge merge = Merge::replace;
-    const char* condition = "true";  // which rows of the file are taken; not for Merge::append
-};
-// Copies the columns that both sides have. Nothing happens where one of them lacks the table.
+// Copies the columns that both sides have. Nothing happens where one of them lacks the table, or it is not imported.
 void transfer_copy_table(db::Connection& db, const CatalogueTable& table);
 
 // The largest version or id that is taken from the file. A forged one near the largest integer would leave none for

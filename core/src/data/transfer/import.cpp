@@ -1,11 +1,15 @@
 #include "transfer/import.h"
 
 #include <fmt/format.h>
+#include <openssl/evp.h>
 
 #include <algorithm>
+#include <fstream>
+#include <memory>
 #include <optional>
 #include <vector>
 
+#include "base/crypto.h"
 #include "base/json_view.h"
 #include "base/text.h"
 #include "catalog/history.h"
@@ -18,49 +22,23 @@
 #include "meaning/definitions.h"
 #include "store/attached_file.h"
 #include "store/backups.h"
+#include "store/catalogue_tables.h"
 #include "store/dependencies.h"
 #include "store/people.h"
 #include "store/schema.h"
 #include "transfer/contents.h"
 #include "transfer/copying.h"
-#include "transfer/key_check.h"
 #include "transfer/left_behind.h"
 
 namespace tavro {
 
 namespace {
 
-using Names = std::vector<std::string>;
-
 // The file's definitions are SQL from outside. This time is ample for the largest file that the route takes.
 constexpr std::chrono::seconds kImportTime{900};
 
 constexpr const char* kNote =
     "connector secrets are not transferred: the administrator sets them again; connectors need a new dry run";
-
-// The conditions keep the file from describing an object that stays the workspace's own.
-constexpr CatalogueTable kBeforeConnectors[] = {
-    {"_tavro_tables"},
-    {"_tavro_columns", Merge::replace, "table_name IN (SELECT name FROM src._tavro_tables)"},
-    {"_tavro_matviews", Merge::replace, "name IN (SELECT name FROM src._tavro_tables WHERE kind='view')"},
-    {"_tavro_metrics"},
-    {"_tavro_metric_points", Merge::append},
-    {"_tavro_questions"},
-    {"_tavro_checks"},
-    {"_tavro_deps", Merge::replace, "kind NOT IN ('view','matview') OR object IN (SELECT name FROM src._tavro_tables)"},
-    {"_tavro_purged"},
-    {"_tavro_import_recipes"}};
-
-// Storing a connector can delete watermarks, and adds the row of its version.
-constexpr CatalogueTable kAfterConnectors[] = {{"_tavro_connector_versions", Merge::keep},
-                                               {"_tavro_watermarks"},
-                                               {"_tavro_history", Merge::append},
-                                               {"_tavro_entities"},
-                                               {"_tavro_entity_links"},
-                                               {"_tavro_entity_provenance"},
-                                               {"_tavro_entity_decisions"},
-                                               {"_tavro_entity_cases"},
-                                               {"_tavro_entity_merges"}};
 
 // The workspace's own spellings of a name, in its catalogue and among its real tables and views.
 Names own_objects(db::Connection& db, const std::string& name) {
@@ -148,9 +126,11 @@ std::vector<ImportedConnector> file_connectors(db::Connection& db) {
 void copy_catalogue(db::Connection& db, const ConnectorImportSteps& steps) {
     forget_replaced_definitions(db);
     release_tables_of_replaced_recipes(db);
-    for (const auto& table : kBeforeConnectors) transfer_copy_table(db, table);
-    for (const auto& connector : file_connectors(db)) steps.store_connector(db, connector);
-    for (const auto& table : kAfterConnectors) transfer_copy_table(db, table);
+    for (const auto& table : catalogue_tables()) {
+        transfer_copy_table(db, table);
+        if (table.name == "_tavro_connectors")
+            for (const auto& connector : file_connectors(db)) steps.store_connector(db, connector);
+    }
     // The changes of their tables have other numbers here (store/versions.h).
     db.run("UPDATE main._tavro_matviews SET versions=NULL WHERE name IN (SELECT name FROM src._tavro_tables)");
     copy_metrics(db);
@@ -207,6 +187,44 @@ Json import_attached(Store& store, db::Connection& db, const TransferContents& c
     for (const auto& table : contents.tables) steps.settle_table(db, table);
     answer["note"] = kNote;
     return answer;
+}
+
+// SQLCipher's form of a page: encrypted content, the 16 bytes with which its encryption began, and a check of 64 bytes.
+// The first page begins with a salt in place of the 16 bytes by which plain SQLite files are known.
+constexpr std::size_t kPage = 4096, kVector = 16, kCheck = 64, kSalt = 16;
+constexpr std::size_t kContent = kPage - kVector - kCheck;
+
+std::string decrypt(std::string_view key, std::string_view vector, std::string_view text) {
+    const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher(EVP_CIPHER_CTX_new(),
+                                                                                 EVP_CIPHER_CTX_free);
+    const auto bytes = [](std::string_view view) { return reinterpret_cast<const unsigned char*>(view.data()); };
+    std::string plain(text.size() + kVector, '\0');
+    int size = 0;
+    if (!cipher || EVP_DecryptInit_ex(cipher.get(), EVP_aes_256_cbc(), nullptr, bytes(key), bytes(vector)) != 1 ||
+        EVP_CIPHER_CTX_set_padding(cipher.get(), 0) != 1 ||
+        EVP_DecryptUpdate(cipher.get(), reinterpret_cast<unsigned char*>(plain.data()), &size, bytes(text),
+                          static_cast<int>(text.size())) != 1)
+        throw Error("the file cannot be decrypted");
+    plain.resize(static_cast<std::size_t>(size));
+    return plain;
+}
+
+// The size of its pages, the bytes that each leaves to SQLCipher, and three numbers that every SQLite file has.
+bool is_file_header(std::string_view rest) {
+    return rest.starts_with(std::string_view("\x10\0", 2)) && rest.substr(4, 4) == "\x50\x40\x20\x20";
+}
+
+// Whether the key does not decrypt the file's first page. It tells a wrong key from a damaged file, for which
+// SQLCipher has one error. Only a file that SQLCipher has refused is asked, so that nobody can try keys at a lower
+// price.
+bool key_is_wrong(const TransferFile& file) {
+    std::ifstream source(file.path, std::ios::binary);
+    std::string page(kPage, '\0');
+    // What is shorter than a page tells nothing of its key.
+    if (!source.read(page.data(), kPage)) return false;
+    const std::string_view whole = page;
+    return !is_file_header(
+        decrypt(unhex(file.key).value(), whole.substr(kContent, kVector), whole.substr(kSalt, kContent - kSalt)));
 }
 
 AttachedFile attach_source(db::Connection& db, const TransferFile& file) try {

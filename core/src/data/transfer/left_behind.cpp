@@ -18,8 +18,6 @@ namespace tavro {
 
 namespace {
 
-using Names = std::vector<std::string>;
-
 // The policies that bind the same person: a column is whole for them where one of their teams sees all of it.
 using BoundTogether = std::vector<std::shared_ptr<const PolicySpec>>;
 

@@ -4,7 +4,6 @@
 #include <map>
 
 #include "base/text.h"
-#include "db/connection.h"
 #include "policy/masks.h"
 
 namespace tavro {

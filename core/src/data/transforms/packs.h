@@ -8,7 +8,6 @@
 
 #include "base/json.h"
 #include "policy/caller.h"
-#include "store/store.h"
 
 // Which built-in packs a person switched on in a workspace, and for which hooks.
 namespace tavro {

@@ -7,7 +7,6 @@
 
 #include "base/json.h"
 #include "policy/caller.h"
-#include "store/store.h"
 #include "transforms/transform_trial.h"
 
 // Scripts that agents write to rewrite the values of a column. An agent defines, tests and asks; a person switches on.

@@ -84,7 +84,7 @@ Statement::Statement(sqlite3* db, std::string_view sql) : Statement(db, sql, 0, 
 
 Statement::Statement(sqlite3* db, std::string_view sql, unsigned flags, const char** rest) {
     sqlite3_stmt* statement = nullptr;
-    check(db, sqlite3_prepare_v3(db, sql.data(), static_cast<int>(sql.size()), flags, &statement, rest));
+    db::check(db, sqlite3_prepare_v3(db, sql.data(), static_cast<int>(sql.size()), flags, &statement, rest));
     if (!statement) throw Error("no statement in the text", SQLITE_MISUSE);
     handle_.reset(statement);
 }
@@ -101,39 +101,25 @@ Statement Statement::only(sqlite3* db, std::string_view sql) {
     return first;
 }
 
-void Statement::fail(int code) const { throw last_error(sqlite3_db_handle(handle_.get()), code); }
+void Statement::check(int code) const { db::check(sqlite3_db_handle(handle_.get()), code); }
 
-void Statement::bind(int index, std::nullptr_t) {
-    if (const int code = sqlite3_bind_null(handle_.get(), index)) fail(code);
-}
+void Statement::bind(int index, std::nullptr_t) { check(sqlite3_bind_null(handle_.get(), index)); }
 
 void Statement::bind(int index, std::string_view text) {
     const char* data = text.data() ? text.data() : "";
-    if (const int code = sqlite3_bind_text64(handle_.get(), index, data, text.size(), SQLITE_TRANSIENT, SQLITE_UTF8))
-        fail(code);
+    check(sqlite3_bind_text64(handle_.get(), index, data, text.size(), SQLITE_TRANSIENT, SQLITE_UTF8));
 }
 
 void Statement::bind(int index, const Blob& blob) {
-    const auto& bytes = blob.bytes;
-    if (const int code = sqlite3_bind_blob64(handle_.get(), index, bytes.data(), bytes.size(), SQLITE_TRANSIENT))
-        fail(code);
+    check(sqlite3_bind_blob64(handle_.get(), index, blob.bytes.data(), blob.bytes.size(), SQLITE_TRANSIENT));
 }
 
 void Statement::bind(int index, BlobView blob) {
-    if (const int code = sqlite3_bind_blob64(handle_.get(), index, blob.bytes.data(), blob.bytes.size(), SQLITE_STATIC))
-        fail(code);
+    check(sqlite3_bind_blob64(handle_.get(), index, blob.bytes.data(), blob.bytes.size(), SQLITE_STATIC));
 }
 
 void Statement::bind(int index, const Value& value) {
     std::visit([&](const auto& held) { bind(index, held); }, value);
-}
-
-void Statement::bind_integer(int index, std::int64_t number) {
-    if (const int code = sqlite3_bind_int64(handle_.get(), index, number)) fail(code);
-}
-
-void Statement::bind_real(int index, double number) {
-    if (const int code = sqlite3_bind_double(handle_.get(), index, number)) fail(code);
 }
 
 bool Statement::step() {

@@ -89,9 +89,9 @@ class Statement {
     requires std::is_arithmetic_v<T>
     void bind(int index, T number) {
         if constexpr (std::is_floating_point_v<T>) {
-            bind_real(index, number);
+            check(sqlite3_bind_double(handle_.get(), index, number));
         } else {
-            bind_integer(index, static_cast<std::int64_t>(number));
+            check(sqlite3_bind_int64(handle_.get(), index, static_cast<std::int64_t>(number)));
         }
     }
     template <typename T>
@@ -137,9 +137,7 @@ class Statement {
   private:
     Statement(sqlite3* db, std::string_view sql, unsigned flags, const char** rest);
 
-    void bind_integer(int index, std::int64_t number);
-    void bind_real(int index, double number);
-    [[noreturn]] void fail(int code) const;
+    void check(int code) const;
 
     struct Finalize {
         void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }

@@ -12,7 +12,6 @@
 #include "base/platform.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "store/attached_file.h"
 
 namespace tavro {
 

@@ -7,7 +7,6 @@
 #include "base/ascii.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "store/look_up.h"
 
 namespace tavro {
 
@@ -78,7 +77,8 @@ std::optional<StoredPerson> read_person(db::Statement& row, const std::string& e
 }
 
 std::optional<StoredPerson> find_person(Store& store, const std::string& email) {
-    return read_person(*LookUp(store, kPerson, email), email);
+    auto db = store_reader(store);
+    return read_person(db->prepare(kPerson).bind_all(email), email);
 }
 
 Json save_person(db::Connection& db, const std::string& email, std::span<const std::string> rights,

@@ -5,7 +5,6 @@
 #include "base/json.h"
 #include "base/text.h"
 #include "db/connection.h"
-#include "store/look_up.h"
 
 namespace tavro {
 
@@ -63,8 +62,6 @@ std::set<Definition> definitions_without_source(db::Connection& db) {
 
 std::map<std::string, std::string, std::less<>> missing_source_objects(Store& store) {
     std::map<std::string, std::string, std::less<>> texts;
-    const bool any_purged = (*LookUp(store, "SELECT 1 FROM _tavro_purged LIMIT 1")).step();
-    if (!any_purged) return texts;
     for (const auto& [definition, text] : missing_sources(*store_reader(store))) {
         if (!definition.is_view()) continue;
         texts[definition.name] = text;

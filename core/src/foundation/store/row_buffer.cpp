@@ -44,11 +44,7 @@ RowBuffer::RowBuffer(const Store& store, db::Statement& rows)
 
 bool RowBuffer::is_large() { return db_.count("PRAGMA page_count") * db_.count("PRAGMA page_size") > kLargeBytes; }
 
-void RowBuffer::write_into(db::Connection& writer, const std::string& table) {
-    write_some(writer, table, [] { return false; });
-}
-
-bool RowBuffer::write_some(db::Connection& writer, const std::string& table, const std::function<bool()>& is_over) {
+bool RowBuffer::write_into(db::Connection& writer, const std::string& table, const std::function<bool()>& is_over) {
     auto insert = writer.prepare(insertion(table, columns_));
     while (unwritten_->step()) {
         copy_row(*unwritten_, insert);

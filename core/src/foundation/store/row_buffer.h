@@ -22,10 +22,10 @@ class RowBuffer {
     // Whether writing them takes longer than others should wait for the writer.
     bool is_large();
 
-    // The columns of the table take the values in their order.
-    void write_into(db::Connection& writer, const std::string& table);
-    // Writes the next rows until `is_over` says so, which is asked after each. False when none is left.
-    bool write_some(db::Connection& writer, const std::string& table, const std::function<bool()>& is_over);
+    // Writes the next rows until `is_over` says so, which is asked after each. False when none is left. The columns of
+    // the table take the values in their order.
+    bool write_into(
+        db::Connection& writer, const std::string& table, const std::function<bool()>& is_over = [] { return false; });
 
   private:
     const TemporaryFile file_;

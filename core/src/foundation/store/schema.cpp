@@ -4,7 +4,6 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
-#include <functional>
 #include <iterator>
 #include <variant>
 
@@ -19,9 +18,8 @@ namespace {
 // The catalogue of every workspace file is a format. kSteps, at the end, changes it: a new table or column is a new
 // step, since what is written into an earlier one never reaches a file that has taken it.
 //
-// Before each table stands whose it is, named as #include names it, and what its codes mean. A new one may belong into
-// three lists: that of transfer/import.cpp has the tables that an import brings along, that of guard/authorizers.cpp
-// those which people may read through SQL, and erasing/places.cpp tells what goes when a person is erased.
+// Before each table stands whose it is, named as #include names it, and what its codes mean. Who reads it, and what an
+// import and an erasure do with it, tells its row in store/catalogue_tables.cpp.
 constexpr const char* kTables = R"sql(
 -- The steps of kSteps, below, that this file has taken. taken_at is NULL while the later part of one is left to do.
 CREATE TABLE IF NOT EXISTS _tavro_form_steps(number INTEGER PRIMARY KEY, taken_at TEXT DEFAULT (datetime('now')));

@@ -5,13 +5,11 @@
 #include <spdlog/spdlog.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <thread>
 
 #include "base/files.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "db/statement_cache.h"
 #include "store/disk_reserve.h"
 #include "store/journal.h"
 #include "store/layout.h"
@@ -69,14 +67,6 @@ SideWrite audit_entry(std::string_view actor, std::string_view action, std::stri
             }};
 }
 
-// Connections for look-ups keep their statements, of which none runs at the end.
-bool has_open_statement(PooledReader& lent) {
-    const bool keeps_statements = std::any_cast<std::shared_ptr<db::StatementCache>>(&lent.equipment) != nullptr;
-    auto* open = sqlite3_next_stmt(lent.db.handle(), nullptr);
-    while (open && keeps_statements && !sqlite3_stmt_busy(open)) open = sqlite3_next_stmt(lent.db.handle(), open);
-    return open != nullptr;
-}
-
 void log_unwritten(std::string_view subject, const std::exception& error) {
     spdlog::error("could not write {}: {}", subject, error.what());
 }
@@ -90,7 +80,7 @@ class Store::Connections {
         // Only now does the file exist for certain.
         raw_ = Descriptor(::open(store.file_.c_str(), O_RDONLY | O_CLOEXEC));
         report_work();
-        lacks_ = update_schema(writer_, [this] { replace_damaged_writer(); });
+        store_.lacks_ = update_schema(writer_, [this] { replace_damaged_writer(); });
         put_in_order();
         writer_.clear_progress();
         restore_writer();
@@ -99,7 +89,6 @@ class Store::Connections {
     }
 
     const Descriptor& raw() const { return raw_; }
-    const std::vector<std::string>& lacks() const { return lacks_; }
     ReaderPool& readers() { return readers_; }
     void write_aside(SideWrite write) { turns_.write_aside(std::move(write)); }
 
@@ -120,7 +109,7 @@ class Store::Connections {
     }
 
     void unlock_writer() noexcept {
-        last_write_ = writer_used_ = std::chrono::steady_clock::now();
+        store_.last_write_ = writer_used_ = std::chrono::steady_clock::now();
         write_->end();
         restore_writer();
         if (borrows_)
@@ -171,8 +160,6 @@ class Store::Connections {
         writer_.batch(fmt::format("PRAGMA secure_delete=FAST; PRAGMA max_page_count={}", kMostPages));
     }
 
-    std::chrono::steady_clock::time_point last_write() const { return last_write_; }
-
     void fold_journal() {
         if (journal_pages_.exchange(0) >= kPagesWorthCopying) copy_journal();
         if (!journal_.is_due()) return;
@@ -187,8 +174,9 @@ class Store::Connections {
         apply_key(db, store_.key_hex_);
         db.batch("PRAGMA journal_mode=WAL; PRAGMA foreign_keys=ON; PRAGMA synchronous=NORMAL;");
         // A run commits every 1,000 rows, and each time needs the same index pages of its table and of the history.
-        // Every CREATE scans the schema table. In SQLite's usual 2 MB those pages would be decrypted again and again.
-        db.batch("PRAGMA cache_size=-16384");
+        // Every CREATE scans the schema table, and an import's keys may come in no order. In SQLite's usual 2 MB those
+        // pages would be decrypted again and again.
+        db.batch("PRAGMA cache_size=-32768");
         // db::Transaction takes the room for each commit, chunk by chunk.
         auto chunk = static_cast<int>(db.count("PRAGMA page_size"));
         sqlite3_file_control(db.handle(), "main", SQLITE_FCNTL_CHUNK_SIZE, &chunk);
@@ -412,10 +400,8 @@ class Store::Connections {
     // process, so this one is declared before the connections and closed after them. (Store.TheHealthLookKeepsTheLocks)
     Descriptor raw_;
     db::Connection writer_;
-    std::vector<std::string> lacks_;
     static constexpr auto kNothingToFree = std::chrono::steady_clock::time_point::max();
     std::atomic<std::chrono::steady_clock::time_point> writer_used_ = std::chrono::steady_clock::now();
-    std::atomic<std::chrono::steady_clock::time_point> last_write_ = std::chrono::steady_clock::now();
     bool commits_synced_ = false;
     bool borrows_ = false;  // from the reserve
     bool growth_limited_ = false;
@@ -453,8 +439,6 @@ bool Store::encrypted_at_rest() const {
     return std::string_view(start, static_cast<std::size_t>(size)) != kPlainHeader;
 }
 
-const std::vector<std::string>& Store::lacks() const { return connections_->lacks(); }
-
 Digest Store::derive(std::string_view purpose) const {
     return hmac_sha256(key_hex_, std::string(kPurposeLabel).append(purpose));
 }
@@ -468,8 +452,6 @@ bool Store::free_idle_memory(std::chrono::steady_clock::duration unused) {
 void Store::fold_journal() { connections_->fold_journal(); }
 
 void Store::fold_journal_next() { connections_->fold_journal_next(); }
-
-std::chrono::steady_clock::time_point Store::last_write() const { return connections_->last_write(); }
 
 db::Connection Store::open_for_copy() const { return connections_->open_writer(); }
 
@@ -509,7 +491,7 @@ const std::any& Reader::equipment() const { return lent_->equipment; }
 
 Reader::~Reader() {
     // A statement that is still open belongs to somebody: such a connection cannot be lent again.
-    if (!lent_ || !reusable_ || has_open_statement(*lent_)) return;
+    if (!lent_ || !reusable_ || sqlite3_next_stmt(lent_->db.handle(), nullptr)) return;
     lent_->db.clear_authorizer();
     lent_->db.clear_progress();
     if (!has_lasting_error(lent_->db)) store_->connections_->readers().give_back(std::move(lent_));

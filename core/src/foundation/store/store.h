@@ -1,6 +1,7 @@
 #pragma once
 
 #include <any>
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <functional>
@@ -74,7 +75,7 @@ class Store {
     bool encrypted_at_rest() const;
 
     // What the opening could not bring up to date, because a page is damaged or the disk is full (update_schema).
-    const std::vector<std::string>& lacks() const;
+    const std::vector<std::string>& lacks() const { return lacks_; }
 
     // A 32-byte secret for one purpose. It is never stored.
     Digest derive(std::string_view purpose) const;
@@ -92,7 +93,7 @@ class Store {
     // Has the next call empty it however short it is. Until then the workspace's file keeps the room that is free.
     void fold_journal_next();
     // Since when nobody has written.
-    std::chrono::steady_clock::time_point last_write() const;
+    std::chrono::steady_clock::time_point last_write() const { return last_write_; }
 
     // A connection of its own for copying the workspace as it is at one moment, while others write. Whoever changes the
     // workspace takes the WriterLock instead.
@@ -121,7 +122,8 @@ class Store {
     StoreHooks hooks_;
     mutable std::mutex backup_turn_;
     std::mutex discarding_;
-    std::vector<std::string> discarded_;
+    std::vector<std::string> discarded_, lacks_;
+    std::atomic<std::chrono::steady_clock::time_point> last_write_ = std::chrono::steady_clock::now();
     std::unique_ptr<Connections> connections_;
 };
 

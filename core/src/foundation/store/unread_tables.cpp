@@ -72,7 +72,7 @@ UnreadTable::UnreadTable(Store& store, const std::function<void(db::Connection&,
 
 void UnreadTable::fill(RowBuffer& rows, const std::stop_token& cancel) {
     write_in_turns(store_, cancel, [&](db::Connection& writer, const IsOver& is_over) {
-        return rows.write_some(writer, name_, is_over);
+        return rows.write_into(writer, name_, is_over);
     });
 }
 

@@ -5,7 +5,7 @@
 
 #include "base/error.h"
 #include "base/text.h"
-#include "imports/edges.h"
+#include "imports/csv_table.h"
 #include "imports/file_profile.h"
 #include "support/computing_time.h"
 #include "support/space.h"

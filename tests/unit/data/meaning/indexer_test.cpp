@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "base/files.h"
-#include "catalog/meaning_index.h"
+#include "catalog/tables.h"
 #include "defs/drops.h"
 #include "meaning/batch.h"
 #include "meaning/model.h"

@@ -11,6 +11,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "store/catalogue_tables.h"
 #include "store/layout.h"
 #include "support/programs.h"
 #include "support/space.h"
@@ -46,6 +47,14 @@ db::Connection open_file(const TempFolder& folder) {
 }
 
 std::string schema_of(const Workspace& space) { return space.rows("SELECT sql FROM sqlite_master ORDER BY name"); }
+
+TEST(Schema, EachTableTellsWhoReadsItAndWhatAnImportAndAnErasureDo) {
+    Space space;
+    for (const auto& table : store_reader(space.store)
+                                 ->texts("SELECT name FROM sqlite_schema WHERE type='table' AND "
+                                         "name GLOB '_tavro_*'"))
+        EXPECT_EQ(catalogue_table(table).name, table) << "it has no row in catalogue_tables.cpp";
+}
 
 TEST(Schema, AFileOfEachReleaseBecomesLikeANewOne) {
     const auto schema = schema_of(Space());

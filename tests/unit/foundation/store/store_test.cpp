@@ -14,7 +14,6 @@
 
 #include "base/crypto.h"
 #include "store/layout.h"
-#include "store/look_up.h"
 #include "store/schema.h"
 #include "support/counted_syncs.h"
 #include "support/eventually.h"
@@ -337,32 +336,6 @@ TEST(Store, LentReadersSeeEverySchemaAndKeepNothing) {
         auto db = store_reader(space.store);
         EXPECT_EQ(db->prepare("SELECT * FROM t").columns(), columns);
     }
-}
-
-TEST(Store, ALookUpSeesEveryChangeAndHoldsUpNobody) {
-    Space space;
-    const auto answer = [&] {
-        LookUp look_up(space.store, "SELECT sum(a) FROM t WHERE a > ?", 1);
-        EXPECT_TRUE((*look_up).step());
-        return (*look_up).integer(0);
-    };
-    const std::pair<const char*, int> changes[] = {
-        {"CREATE TABLE t(a); INSERT INTO t VALUES(2)", 2},
-        {"INSERT INTO t VALUES(3)", 5},
-        {"DROP TABLE t; CREATE TABLE t(b, a); INSERT INTO t VALUES(1, 7)", 7},
-    };
-    for (const auto& [change, sum] : changes) {
-        space.execute(change);
-        EXPECT_EQ(answer(), sum);
-        // Only then does a look-up use the connection that keeps its statement.
-        const auto has_rested = [&] {
-            return std::chrono::steady_clock::now() - space.store.last_write() > std::chrono::seconds(1);
-        };
-        ASSERT_TRUE(test::eventually(has_rested));
-        EXPECT_EQ(answer(), sum);
-    }
-    // The journal is only folded while nobody reads.
-    EXPECT_EQ(WriterLock(space.store, "ana").db().count("PRAGMA wal_checkpoint(TRUNCATE)"), 0);
 }
 
 TEST(Store, AuditCutsTheSummaryAndNeverFails) {

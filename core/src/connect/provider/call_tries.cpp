@@ -1,13 +1,15 @@
 #include "provider/call_tries.h"
 
-#include <algorithm>
+#include "provider/requests.h"
 
 namespace tavro {
 
 namespace {
 
-constexpr int kRetriedStatuses[] = {408, 425, 429, 500, 502, 503, 504};
 constexpr std::uint64_t kLongestRetryAfter = 60;
+
+// What a 501, or one of the rarer statuses beyond 504, speaks of lasts longer than a call can wait.
+bool may_pass_soon(int status) { return speaks_of_this_moment(status) && status != 501 && status <= 504; }
 
 }  // namespace
 
@@ -20,8 +22,7 @@ void await_turn_at_provider(ProviderCallContext& context) {
 bool CallTries::may_retry() const { return !context_.write && retries_ + 1 < context_.providers.settings.attempts; }
 
 bool CallTries::may_retry(int status, const RateLimitHeaders& announced) const {
-    return may_retry() && std::ranges::count(kRetriedStatuses, status) > 0 &&
-           announced.retry_after_s.value_or(0) <= kLongestRetryAfter;
+    return may_retry() && may_pass_soon(status) && announced.retry_after_s.value_or(0) <= kLongestRetryAfter;
 }
 
 void CallTries::back_off(std::optional<std::uint64_t> retry_after_s) {

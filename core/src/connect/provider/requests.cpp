@@ -137,7 +137,8 @@ ProviderResponse provider_request(ProviderCallContext& context, std::string_view
     try {
         const auto response = context.providers.http.send(request);
         context.last_call = LastCall::answered;
-        if (may_act && response.status / 100 != 4) context.may_have_acted = true;
+        // By 408 some services say that they did not finish in time.
+        if (may_act && (response.status / 100 != 4 || response.status == 408)) context.may_have_acted = true;
         auto shown = masked_response(context, response);
         context.wait_asked = speaks_of_this_moment(shown.status) ? shown.announced.retry_after_s.value_or(0) : 0;
         return shown;

@@ -79,7 +79,7 @@ std::optional<std::string> handler_error(const sandbox::Outcome& outcome, Handle
 // A service may say 429 in an answer of any status, of which only what the handler throws tells.
 bool error_may_pass(const sandbox::Outcome& outcome) {
     for (const auto& [status, count] : outcome.statuses)
-        if (status == 0 || status == 429 || status / 100 == 5) return true;
+        if (status == 0 || speaks_of_this_moment(status)) return true;
     static const RE2 passing(R"(request failed|timed out|\b429\b)");
     return RE2::PartialMatch(outcome.thrown, passing);
 }

@@ -9,8 +9,8 @@
 #include "base/time.h"
 #include "catalog/stream_tables.h"
 #include "db/sql.h"
-#include "outbox/arrivals.h"
 #include "outbox/conflicts.h"
+#include "outbox/record_versions.h"
 #include "outbox/same_value.h"
 #include "outbox/sent_values.h"
 

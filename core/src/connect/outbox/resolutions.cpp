@@ -5,8 +5,8 @@
 
 #include "catalog/stream_tables.h"
 #include "db/sql.h"
-#include "outbox/arrivals.h"
 #include "outbox/conflicts.h"
+#include "outbox/record_versions.h"
 #include "outbox/sending.h"
 
 namespace tavro {

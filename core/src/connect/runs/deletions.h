@@ -5,7 +5,7 @@
 #include <string>
 
 #include "base/json.h"
-#include "outbox/arrivals.h"
+#include "runs/arrivals.h"
 #include "store/store.h"
 
 // When a record counts as deleted. From then on its row has `_deleted_at`, and the table's view `_active` leaves it

@@ -17,6 +17,7 @@
 #include "connectors/owned_tables.h"
 #include "outbox/bindings.h"
 #include "outbox/conflicts.h"
+#include "outbox/record_versions.h"
 #include "outbox/same_value.h"
 #include "outbox/sending.h"
 #include "outbox/sent_values.h"

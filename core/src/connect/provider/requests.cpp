@@ -89,24 +89,6 @@ ProviderResponse masked_response(ProviderCallContext& context, const net::Respon
             .numbers = std::move(numbers)};
 }
 
-// `what` names the request in the text of a failure.
-SignInAnswer post_sign_in(ProviderCallContext& context, std::string_view what, const std::string& url,
-                          const net::Headers& headers, const char* type, std::string body, std::stop_token cut) {
-    net::Headers all = {{"Accept", kJsonType}};
-    for (const auto& [name, value] : headers) all.set(name, value);
-    auto request = request_to("POST", url, all, std::move(cut));
-    attach_body(request, type, std::move(body));
-    try {
-        auto response = context.providers.http.send(request);
-        return {response.status, valid_text(std::move(response.body))};
-    } catch (const net::ClientError& error) {
-        // Without the network no name resolves, so that says nothing of the sign-in.
-        throw_if_final(error, net::LocalAddresses::allowed);
-        if (error.head() && error.head()->status / 100 != 2) return {error.head()->status, ""};
-        throw TemporaryFailure(fmt::format("{} request failed: {}", what, context.masked(error.what())));
-    }
-}
-
 }  // namespace
 
 bool speaks_of_this_moment(int status) { return status / 100 == 5 || std::ranges::count(kPassingStatuses, status) > 0; }
@@ -152,26 +134,20 @@ ProviderResponse provider_request(ProviderCallContext& context, std::string_view
     }
 }
 
-SignInAnswer login_request(ProviderCallContext& context, const std::string& url, const net::Headers& headers,
-                           bool as_form, const Json& body, std::stop_token cut) {
-    if (!as_form) return post_sign_in(context, "login", url, headers, kJsonType, json_text(body), std::move(cut));
-    if (std::ranges::any_of(body, &Json::is_structured))
-        throw Error("login request failed: a form cannot hold an object or a list");
-    return post_sign_in(context, "login", url, headers, kFormType, net::form_encode(form_fields(body)), std::move(cut));
-}
-
-SignInAnswer token_request(ProviderCallContext& context, const std::string& url, const net::Headers& headers,
-                           const net::FormFields& fields, std::stop_token cut) {
-    return post_sign_in(context, "token", url, headers, kFormType, net::form_encode(fields), std::move(cut));
-}
-
-SignInAnswer authorization_code_request(ProviderCallContext& context, const std::string& url,
-                                        const net::Headers& headers, const net::FormFields& fields,
-                                        std::stop_token cut) {
+SignInAnswer sign_in_request(ProviderCallContext& context, std::string_view what, const std::string& url,
+                             const net::Headers& headers, bool as_form, std::string body, std::stop_token cut) {
+    net::Headers all = {{"Accept", kJsonType}};
+    for (const auto& [name, value] : headers) all.set(name, value);
+    auto request = request_to("POST", url, all, std::move(cut));
+    attach_body(request, as_form ? kFormType : kJsonType, std::move(body));
     try {
-        return token_request(context, url, headers, fields, std::move(cut));
-    } catch (const TemporaryFailure&) {
-        throw TemporaryFailure("the token request failed");
+        auto response = context.providers.http.send(request);
+        return {response.status, valid_text(std::move(response.body))};
+    } catch (const net::ClientError& error) {
+        // Without the network no name resolves, so that says nothing of the sign-in.
+        throw_if_final(error, net::LocalAddresses::allowed);
+        if (error.head() && error.head()->status / 100 != 2) return {error.head()->status, ""};
+        throw TemporaryFailure(fmt::format("{} request failed: {}", what, context.masked(error.what())));
     }
 }
 

@@ -41,15 +41,10 @@ std::string shown_body(ProviderCallContext& context, int status, std::string_vie
 ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
                                   net::Headers headers, std::string_view body);
 
-// These end with `cut` in place of the context's token, because they go on when their caller is cancelled.
-SignInAnswer login_request(ProviderCallContext& context, const std::string& url, const net::Headers& headers,
-                           bool as_form, const Json& body, std::stop_token cut);
-SignInAnswer token_request(ProviderCallContext& context, const std::string& url, const net::Headers& headers,
-                           const net::FormFields& fields, std::stop_token cut);
-// Its failure gives no details, because it is shown on a page that needs no token.
-SignInAnswer authorization_code_request(ProviderCallContext& context, const std::string& url,
-                                        const net::Headers& headers, const net::FormFields& fields,
-                                        std::stop_token cut);
+// Posts a login or a request for a token, which `what` names in the text of a failure. It ends with `cut` in place of
+// the context's token, because it goes on when its caller is cancelled.
+SignInAnswer sign_in_request(ProviderCallContext& context, std::string_view what, const std::string& url,
+                             const net::Headers& headers, bool as_form, std::string body, std::stop_token cut);
 
 // Without those that the HTTP client sets itself.
 net::Headers definable_headers(const net::Headers& headers);

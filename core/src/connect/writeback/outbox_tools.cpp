@@ -19,7 +19,6 @@
 #include "db/statement_cache.h"
 #include "definitions/visible_streams.h"
 #include "outbox/bindings.h"
-#include "outbox/capture.h"
 #include "outbox/completion.h"
 #include "outbox/conflicts.h"
 #include "outbox/entry.h"
@@ -28,6 +27,7 @@
 #include "policy/caller_reader.h"
 #include "seal/seal_guard.h"
 #include "store/dependencies.h"
+#include "writeback/capture.h"
 #include "writeback/delivery.h"
 
 namespace tavro {

@@ -63,12 +63,11 @@ std::vector<OutboxQueue> outbox_queues(db::Connection& db) {
     return queues;
 }
 
-std::vector<std::int64_t> entries_in_queue(db::Connection& db, const OutboxQueue& queue) {
-    std::vector<std::int64_t> ids;
-    const auto select = fmt::format(
-        "SELECT id FROM _tavro_outbox WHERE {}=? AND status IN ('queued','sending','failed') ORDER BY id", kQueue);
-    for (auto& row : db.query(select, queue.name)) ids.push_back(row.integer(0));
-    return ids;
+db::Rows entries_in_queue(db::Connection& db, const OutboxQueue& queue) {
+    return db.query(fmt::format("SELECT id, table_name, requested_by FROM _tavro_outbox WHERE {}=? "
+                                "AND status IN ('queued','sending','failed') ORDER BY id",
+                                kQueue),
+                    queue.name);
 }
 
 QueueSize size_of_queue(db::Connection& db, const OutboxQueue& queue) {

@@ -9,7 +9,7 @@
 #include "connections/connection_changes.h"
 #include "link/pkce.h"
 #include "provider/requests.h"
-#include "provider/sign_in_refusals.h"
+#include "provider/secret_trial.h"
 #include "sign_in/lasting_tokens.h"
 
 namespace tavro {

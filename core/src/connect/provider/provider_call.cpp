@@ -13,7 +13,6 @@
 #include "provider/mcp_calls.h"
 #include "provider/secret_trial.h"
 #include "provider/session_lanes.h"
-#include "provider/sign_in_refusals.h"
 #include "remote_mcp/state.h"
 #include "remote_mcp/tokens.h"
 #include "sign_in/sessions.h"

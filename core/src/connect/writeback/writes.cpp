@@ -197,22 +197,16 @@ class RecordWriter {
     std::optional<StoredRows> masked_;  // absent for a caller without a policy, whom no mask concerns
 };
 
-void add_entries(const std::vector<CapturedEntry>& entries, Json& answer) {
-    if (entries.empty()) return;
-    Json outbox = Json::array();
-    for (const auto& entry : entries)
-        outbox.push_back({{"outbox_id", entry.outbox_id}, {"row_key", entry.row_key}, {"op", op_word(entry.op)}});
-    answer["pending"] = true;
-    answer["outbox_id"] = entries.front().outbox_id;
-    answer["row_key"] = entries.front().row_key;
-    answer["outbox"] = std::move(outbox);
-    answer["next"] = kNext;
-}
-
 // The blind writes are those that the call has made by then.
 WritebackCapture capture_for(const Store& store, const std::vector<BlindWrite>& blind_writes) {
     return [&](db::Connection& db, const Sight& sight, std::int64_t last_history_id, Json& answer) {
-        add_entries(capture_row_changes(store, db, sight, last_history_id, blind_writes), answer);
+        Json entries = capture_row_changes(store, db, sight, last_history_id, blind_writes);
+        if (entries.empty()) return;
+        answer["pending"] = true;
+        answer["outbox_id"] = entries[0]["outbox_id"];
+        answer["row_key"] = entries[0]["row_key"];
+        answer["outbox"] = std::move(entries);
+        answer["next"] = kNext;
     };
 }
 

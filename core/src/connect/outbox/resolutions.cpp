@@ -51,15 +51,13 @@ Json record_of(const OutboxPayload::Theirs& theirs) {
     return record;
 }
 
-void base_on_providers_version(db::StatementCache& sql, OutboxEntry& entry) {
-    const auto stream = stream_for_table(sql.db(), entry.table_name).value_or(StreamSpec());
-    rebase_waiting_entry(sql, stream, entry, record_of(entry.payload.theirs.value()));
-    note_version(sql, entry.table_name, entry.row);
-}
-
-// Under the old key the provider would only repeat its answer to an earlier try, and keep the newer version.
+// The change is sent as one that was made on the provider's version. Under the old key the provider would only repeat
+// its answer to an earlier try, and keep the newer version.
 void begin_anew(db::StatementCache& sql, OutboxEntry& entry) {
     auto& payload = entry.payload;
+    const auto stream = stream_for_table(sql.db(), entry.table_name).value_or(StreamSpec());
+    rebase_waiting_entry(sql, stream, entry, record_of(payload.theirs.value()));
+    note_version(sql, entry.table_name, entry.row);
     payload.forget_try();
     payload.superseded = Json::object();
     payload.may_have_acted = false;
@@ -154,7 +152,6 @@ Json requeue_entry(db::StatementCache& sql, OutboxEntry entry, bool keep_mine) {
         if (entry.own_error != OwnError::conflict || !entry.payload.theirs)
             refuse_status(entry, "it is no conflict, so there is nothing to keep: retry it");
         if (entry.payload.awaits_record) refuse_status(entry, awaits_run_text(entry.connector, entry.stream));
-        base_on_providers_version(sql, entry);
         begin_anew(sql, entry);
     }
     entry.error.reset();

@@ -6,7 +6,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "provider/call_tries.h"
 #include "provider/provider_call.h"
 #include "provider/requests.h"
 #include "provider/secret_trial.h"

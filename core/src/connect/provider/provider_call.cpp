@@ -9,7 +9,6 @@
 #include "connections/connections.h"
 #include "provider/access_tokens.h"
 #include "provider/call_rules.h"
-#include "provider/call_tries.h"
 #include "provider/mcp_calls.h"
 #include "provider/secret_trial.h"
 #include "provider/session_lanes.h"

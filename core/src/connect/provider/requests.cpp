@@ -23,6 +23,7 @@ constexpr const char* kJsonType = "application/json";
 constexpr const char* kFormType = "application/x-www-form-urlencoded";
 
 constexpr int kPassingStatuses[] = {408, 425, 429};
+constexpr std::uint64_t kLongestRetryAfter = 60;
 
 // A definition must not set these. Where several sites share a front server, another Host would hand the secrets to
 // another site, and a false length would let the body pass as a second request.
@@ -89,9 +90,30 @@ ProviderResponse masked_response(ProviderCallContext& context, const net::Respon
             .numbers = std::move(numbers)};
 }
 
+// What a 501, or one of the rarer statuses beyond 504, speaks of lasts longer than a call can wait.
+bool may_pass_soon(int status) { return speaks_of_this_moment(status) && status != 501 && status <= 504; }
+
 }  // namespace
 
 bool speaks_of_this_moment(int status) { return status / 100 == 5 || std::ranges::count(kPassingStatuses, status) > 0; }
+
+void await_turn_at_provider(ProviderCallContext& context) {
+    const auto per_minute = context.snapshot.spec().rate_limit.per_minute;
+    if (!context.providers.pacing.net_pace(context.net_key, context.person, per_minute, context.cancel, context.sender))
+        throw Error("cancelled");
+}
+
+bool CallTries::may_retry() const { return !context_.write && retries_ + 1 < context_.providers.settings.attempts; }
+
+bool CallTries::may_retry(int status, const RateLimitHeaders& announced) const {
+    return may_retry() && may_pass_soon(status) && announced.retry_after_s.value_or(0) <= kLongestRetryAfter;
+}
+
+void CallTries::back_off(std::optional<std::uint64_t> retry_after_s) {
+    const auto delay = net_backoff_ms(context_.providers.settings.first_delay, retries_++, retry_after_s);
+    context_.providers.pacing.net_count_retry(context_.net_key, delay);
+    if (!sleep_for(context_.cancel, delay)) throw Error("cancelled");
+}
 
 bool says_json(std::string_view content_type, std::string_view text) {
     const auto start = trim(text.substr(0, kStartOfJson));

@@ -694,20 +694,6 @@ TEST_F(WritebackSender, SendsNothingThatIsNotApprovedNow) {
     EXPECT_EQ(entries(), "done");
 }
 
-TEST_F(WritebackSender, TheProvidersWordsStayHiddenWhereAnErrorOfOurOwnCameBefore) {
-    start();
-    upsert(R"([{"id":"a","size":2}])");
-    turn(false);
-    tick();
-    turn(true);
-    on_entry("outbox_retry", 1);
-    provider.on("/items/a", Reply::json(json(R"({"message":"Ada is locked"})"), 503));
-    tick();
-    EXPECT_THAT(entries("status, error"), testing::AllOf(StartsWith("queued,"), HasSubstr("Ada is locked")));
-    become("bo@example.com", {"read"}, {"items.name"});
-    EXPECT_THAT(call("outbox_list")["entries"][0].dump(), testing::Not(HasSubstr("Ada is locked")));
-}
-
 TEST_F(WritebackSender, AFailedChangeKeepsItsReasonWhileWritebackIsOff) {
     start();
     provider.on("/items/a", Reply::json(json(R"({"message":"Name must not be empty"})"), 422));

@@ -2,8 +2,10 @@
 
 #include "stand_in/call.h"
 
-// The handlers of all routes, by subject.
 namespace tavro::stand_in {
+
+// Finds the request's route, checks its token and runs its handler, which is one of those below.
+net::Response answer(StandIn& service, const net::Request& request);
 
 // accounts.cpp: signing in with an authorization code and PKCE, and refresh tokens that are good once.
 //

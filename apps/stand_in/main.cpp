@@ -8,7 +8,7 @@
 #include "base/text.h"
 #include "base/ticker.h"
 #include "net/server.h"
-#include "stand_in/routes.h"
+#include "stand_in/handlers.h"
 
 namespace tavro::stand_in {
 namespace {

@@ -1,5 +1,3 @@
-#include "stand_in/routes.h"
-
 #include "base/text.h"
 #include "net/answers.h"
 #include "stand_in/handlers.h"

@@ -1,15 +1,38 @@
 #pragma once
 
+#include <map>
+#include <mutex>
+#include <optional>
 #include <string>
 
 #include "base/cancel.h"
-#include "stand_in/one_time.h"
 #include "stand_in/relay.h"
 #include "stand_in/state_file.h"
 
 namespace tavro::stand_in {
 
 inline constexpr std::string_view kWarning = "Stand-in for the vendor's services: it signs anybody in.";
+
+// What a browser carries back to the program that sent it leads to one of these values. Each is good once. A restart
+// forgets them.
+template <typename Value>
+class OneTime {
+  public:
+    // Gives what stands under the key: this value, unless there was one already.
+    Value put(const std::string& key, Value value) {
+        const std::lock_guard lock(mutex_);
+        return values_.emplace(key, std::move(value)).first->second;
+    }
+    std::optional<Value> take(const std::string& key) {
+        const std::lock_guard lock(mutex_);
+        const auto entry = values_.extract(key);
+        return entry ? std::optional(std::move(entry.mapped())) : std::nullopt;
+    }
+
+  private:
+    std::mutex mutex_;
+    std::map<std::string, Value> values_;
+};
 
 // Everything that the requests share. Its parts carry their own locks.
 struct StandIn {

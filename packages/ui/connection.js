@@ -15,6 +15,9 @@ const STATES = new Map(Object.entries({
 // In this order, the first one that a connection has is that of its connector.
 const ORDER = ["refused", "outdated", "works", "failed", "untried", "missing"];
 
+// By the tone of its state, what needs a person comes first.
+export const PLACES = ["bad", "warn", "info", "ok"];
+
 export const connectionWords = ({ state }) => STATES.get(state) ?? STATES.get("missing");
 
 const isRefused = ({ state }) => state === "refused" || state === "outdated";

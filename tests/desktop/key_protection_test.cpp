@@ -37,7 +37,7 @@ struct Vault : KeyVault {
     Machine& machine;
 };
 
-struct PlainItem : PlainStore {
+struct PlainItem : KeyStore {
     explicit PlainItem(Machine& machine) : item(machine.plain_item) {}
     std::optional<std::string> get() override { return item; }
     void put(const std::string& value) override { item = value; }

@@ -108,7 +108,7 @@ TEST(ShareFetch, ReadsTheEndOfVaultUnlock) {
     }
 }
 
-struct Item : desktop::WrapStore {
+struct Item : desktop::KeyStore {
     std::optional<std::string> get() override { return value; }
     void put(const std::string& given) override { value = given; }
     void remove() override { value.reset(); }

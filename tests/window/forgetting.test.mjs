@@ -11,7 +11,8 @@ import { cacheKeys, dataCard, fromSwitcher, goTo, press, sees } from "./support/
 
 const withWindow = await scriptedWindow();
 
-const typedTexts = (page) => page.$$eval("input", (fields) => fields.map((field) => field.value).filter(Boolean));
+const typedTexts = (page) =>
+    page.$$eval("input:not([type=radio])", (fields) => fields.map((field) => field.value).filter(Boolean));
 
 // Holds back the answer for one piece of the Data page.
 function lateData(latePart) {

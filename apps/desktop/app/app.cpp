@@ -10,7 +10,6 @@
 #include "app/command.h"
 #include "app/launch.h"
 #include "app/status.h"
-#include "app/tray_menu.h"
 #include "base/platform.h"
 #include "base/text.h"
 #include "core/account_vault.h"
@@ -67,8 +66,7 @@ App::App(Config config, Shell& shell, Tray& tray)
       tray(tray),
       paths(Paths::resolve()),
       engine(paths.root, find_core_executable()),
-      protection(protection_parts(*this)),
-      events(engine) {}
+      protection(protection_parts(*this)) {}
 
 void App::setup() {
     BrowserPage::remove_abandoned();
@@ -108,6 +106,23 @@ void App::open_main_window() {
 
 void App::set_tray_entry(std::string id, std::string text, bool enabled) {
     shell.post([this, id = std::move(id), text = std::move(text), enabled] { tray.set_entry(id, text, enabled); });
+}
+
+void App::track(std::string action, std::string outcome) {
+    constexpr std::size_t kMostPending = 50;
+    event_thread_.post([this, event = Json{{"action", std::move(action)}, {"outcome", std::move(outcome)}}] {
+        if (!deliver(event) && pending_events_.size() < kMostPending) pending_events_.push_back(event);
+    });
+}
+
+void App::flush_pending_events() {
+    event_thread_.post([this] {
+        for (const auto& event : std::exchange(pending_events_, {})) deliver(event);
+    });
+}
+
+bool App::deliver(const Json& event) {
+    return succeeds([&] { engine.local("POST", "/local/track", event); });
 }
 
 void App::stop() {

@@ -10,7 +10,6 @@
 #include "app/shell.h"
 #include "app/tray.h"
 #include "app/update/updates.h"
-#include "app/usage_events.h"
 #include "base/blocking_pool.h"
 #include "base/cancel.h"
 #include "base/json.h"
@@ -62,8 +61,11 @@ class App {
 
     void open_main_window();
     void set_tray_entry(std::string id, std::string text, bool enabled);
-    // Reports a usage event to the server without waiting.
-    void track(std::string action, std::string outcome) { events.track(std::move(action), std::move(outcome)); }
+    // Reports a usage event to the server without waiting. One that cannot be delivered is held for the next flush;
+    // with 50 held, it is dropped.
+    void track(std::string action, std::string outcome);
+    // Tries each held event once more.
+    void flush_pending_events();
 
     // Raises `stopping`, stops the server for good and installs an update that is ready. It waits for no command.
     void stop();
@@ -77,7 +79,6 @@ class App {
     CancelFlag stopping;
     Engine engine;
     KeyProtection protection;
-    UsageEvents events;
     // Held by `start_engine`.
     std::mutex start_turn;
     // The server's last answer about the account; null until the first.
@@ -89,8 +90,13 @@ class App {
     BlockingPool shown_pages;
 
   private:
+    bool deliver(const Json& event);
+
     BlockingPool pool_;
     std::optional<Ticker> status_loop_;
+    // Events are delivered one after the other, in their order. Only their thread uses the held ones.
+    std::vector<Json> pending_events_;
+    BlockingPool event_thread_{1};
 };
 
 // Builds the application, runs the shell's loop, stops the server and ends the process with status 0. The App is never

@@ -1,9 +1,6 @@
-#include "app/bundle_packing.h"
-
 #include <fmt/format.h>
 
-#include <optional>
-
+#include "app/config.h"
 #include "base/error.h"
 #include "base/process.h"
 

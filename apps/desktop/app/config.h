@@ -16,7 +16,7 @@ struct Config {
     std::string support_address;
     // The running program as noted at start-up: after an update the system names the replaced file instead.
     std::optional<std::filesystem::path> program;
-    // Null in a release, which carries its MCP bundle. See bundle_packing.h.
+    // Null in a release, which carries its MCP bundle.
     bool (*pack_bundle)(const std::filesystem::path& program, const std::filesystem::path& target) = nullptr;
 
     // A build whose update key is blank never updates itself.
@@ -24,6 +24,13 @@ struct Config {
 };
 
 Config build_config();
+
+// Packs the MCP bundle with the script of the checkout that the program lies in. False when it lies in none; fails when
+// the script does.
+//
+// For development builds only. Above an installed program the search could find a stranger's script, so only the
+// `main` of such a build may name this function: a release does not link it then.
+bool pack_bundle_in_checkout(const std::filesystem::path& program, const std::filesystem::path& target);
 
 // Replaces this process by a new run of the program's file, with the arguments that `main` got.
 [[noreturn]] void restart_program(const Config& config, char** arguments);

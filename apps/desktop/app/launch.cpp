@@ -27,7 +27,7 @@ void launch_engine(App& app, const std::stop_token& asked) {
     const bool started = succeeds([&] { start_engine(app, std::nullopt, asked); });
     app.track(started ? "engine_start" : "engine_failed", started ? "ok" : "error");
     if (started) {
-        app.events.flush_pending_events();
+        app.flush_pending_events();
     } else {
         refresh_status(app);
     }
@@ -62,7 +62,7 @@ void start_engine(App& app, const std::optional<std::string>& master_key, const 
 bool open_copy(App& app, const std::stop_token& asked) {
     if (!app.protection.unlock_with_copy(asked)) return false;
     remove_if_present(app.paths.identity_file());
-    app.events.flush_pending_events();
+    app.flush_pending_events();
     return true;
 }
 

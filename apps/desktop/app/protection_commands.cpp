@@ -36,13 +36,13 @@ Json unlock_touch_id(App& app, JsonView) {
         return *failure == TouchFailure::Cancelled ? "cancel" : "fallback";
     }
     start_engine(app, std::get<std::string>(unlocked), asked);
-    app.events.flush_pending_events();
+    app.flush_pending_events();
     return "ok";
 }
 
 Json unlock_recovery(App& app, JsonView arguments) {
     const auto new_recovery = app.protection.unlock_recovery(arguments.text("text"), app.engine.next_stop());
-    app.events.flush_pending_events();
+    app.flush_pending_events();
     return {{"new_recovery", or_null(new_recovery)}};
 }
 

@@ -4,6 +4,7 @@
 #include "app/command.h"
 #include "app/launch.h"
 #include "app/status.h"
+#include "base/files.h"
 #include "base/json.h"
 #include "base/text.h"
 
@@ -41,7 +42,7 @@ Json get_state(App& app, JsonView) {
             {"lock", lock_json(app.protection.status(), engine.left_to_person)},
             {"settings", settings.json()},
             {"account", app.account_status.get()},
-            {"identity", read_identity(app.paths)},
+            {"identity", parse_json(read_if_present(app.paths.identity_file()).value_or("")).value_or(Json())},
             {"connector_url", app.config.connector_url},
             {"update_ready", or_null(app.updates.ready())},
             {"updater", app.config.has_updater()},

@@ -1,8 +1,6 @@
 #include "app/status.h"
 
 #include "app/app.h"
-#include "app/tray_menu.h"
-#include "base/files.h"
 #include "base/json_view.h"
 #include "core/attempt.h"
 
@@ -15,7 +13,12 @@ void refresh_account(App& app) {
 void refresh_status(App& app) {
     const auto engine = app.engine.status();
     if (engine.running) refresh_account(app);
-    show_status_line(app, status_line(engine, app.account_status.get(), app.protection.must_stay_locked()));
+    const auto line = status_line(engine, app.account_status.get(), app.protection.must_stay_locked());
+    app.shell.post([&app, line] {
+        constexpr const char* kWarningMark = "⚠";
+        app.tray.set_entry("status", line, false);
+        app.tray.set_status(line, line.starts_with(kWarningMark) ? kWarningMark : "");
+    });
 }
 
 std::string status_line(const EngineStatus& engine, const Json& account_status, bool locked) {
@@ -29,10 +32,6 @@ std::string status_line(const EngineStatus& engine, const Json& account_status, 
     if (account.text("relay") == "replaced") return "⚠ Another Mac took this account: restart to take it back";
     if (account.text("relay") == "connected") return "● Connected as " + account.text("email");
     return "◐ Connecting…";
-}
-
-Json read_identity(const Paths& paths) {
-    return parse_json(read_if_present(paths.identity_file()).value_or("")).value_or(Json());
 }
 
 }  // namespace tavro::desktop

@@ -15,13 +15,11 @@ void refresh_account(App& app);
 // Signs this machine out of the person's account: through the server, or by deleting its link file when there is none.
 void sign_out(App& app);
 
-// One pass of the status loop: the server's health, the account and the tray's status line.
+// One pass of the status loop: the server's health, the account, and the status line in the tray's menu and tooltip. A
+// warning mark stands beside the icon when the line reports trouble.
 void refresh_status(App& app);
 
 // A line that reports trouble begins with "⚠".
 std::string status_line(const EngineStatus& engine, const Json& account, bool locked = false);
-
-// Which account protects the key, for the lock screen. Null when the file is missing or not JSON.
-Json read_identity(const Paths& paths);
 
 }  // namespace tavro::desktop

@@ -6,6 +6,8 @@
 
 namespace tavro::desktop {
 
+class App;
+
 struct TrayEntry {
     std::string id;
     std::string text;
@@ -30,5 +32,8 @@ class Tray {
     // The mark stands beside the icon; the empty text removes it.
     virtual void set_status(const std::string& tooltip, const std::string& mark) = 0;
 };
+
+// Shows the icon with the application's menu, and connects the entries to their actions.
+void show_tray(App& app);
 
 }  // namespace tavro::desktop

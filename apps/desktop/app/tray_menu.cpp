@@ -1,5 +1,3 @@
-#include "app/tray_menu.h"
-
 #include "app/app.h"
 #include "app/status.h"
 #include "core/attempt.h"
@@ -7,8 +5,6 @@
 namespace tavro::desktop {
 
 namespace {
-
-constexpr const char* kWarningMark = "⚠";
 
 std::vector<TrayEntry> tray_entries(const Config& config) {
     const bool updates = config.has_updater();
@@ -53,12 +49,4 @@ void show_tray(App& app) {
     app.tray.show(tray_entries(app.config), {.on_tray_click = [&app] { on_tray_click(app); },
                                              .on_tray_menu = [&app](const std::string& id) { on_tray_menu(app, id); }});
 }
-
-void show_status_line(App& app, std::string line) {
-    app.shell.post([&app, line = std::move(line)] {
-        app.tray.set_entry("status", line, false);
-        app.tray.set_status(line, line.starts_with(kWarningMark) ? kWarningMark : "");
-    });
-}
-
 }  // namespace tavro::desktop

@@ -29,8 +29,8 @@ std::string slug_for(const std::filesystem::path& app_folder, std::string_view w
 
 std::string new_share() { return base64url(random_bytes(kShareBytes)); }
 
-AccountVault::AccountVault(std::string slug, std::unique_ptr<ShareService> shares,
-                           std::unique_ptr<WrapStore> wrap_store, std::unique_ptr<WrapStore> slug_store)
+AccountVault::AccountVault(std::string slug, std::unique_ptr<ShareService> shares, std::unique_ptr<KeyStore> wrap_store,
+                           std::unique_ptr<KeyStore> slug_store)
     : slug_(std::move(slug)),
       shares_(std::move(shares)),
       wrap_store_(std::move(wrap_store)),

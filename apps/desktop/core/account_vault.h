@@ -16,8 +16,8 @@ class AccountVault : public KeyVault {
   public:
     // The slug is the one for a key that is protected from now on. A key that is protected already keeps the slug in
     // `slug_store`, so that a renamed workspace or a lost vault-id does not lose its share.
-    AccountVault(std::string slug, std::unique_ptr<ShareService> shares, std::unique_ptr<WrapStore> wrap_store,
-                 std::unique_ptr<WrapStore> slug_store);
+    AccountVault(std::string slug, std::unique_ptr<ShareService> shares, std::unique_ptr<KeyStore> wrap_store,
+                 std::unique_ptr<KeyStore> slug_store);
 
     Availability availability() override { return Availability::available; }
     std::optional<bool> exists() override { return wrap_store_->exists(); }
@@ -32,8 +32,8 @@ class AccountVault : public KeyVault {
 
     const std::string slug_;
     const std::unique_ptr<ShareService> shares_;
-    const std::unique_ptr<WrapStore> wrap_store_;
-    const std::unique_ptr<WrapStore> slug_store_;
+    const std::unique_ptr<KeyStore> wrap_store_;
+    const std::unique_ptr<KeyStore> slug_store_;
     // The share of the last `protect`, kept only until `verify` or `remove`.
     std::optional<std::string> pending_share_;
 };

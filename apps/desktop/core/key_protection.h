@@ -41,7 +41,7 @@ class KeyProtection {
   public:
     struct Parts {
         std::unique_ptr<KeyVault> vault;
-        std::unique_ptr<PlainStore> plain_store;
+        std::unique_ptr<KeyStore> plain_store;  // holds the master key itself, where the server finds it
         std::unique_ptr<KeyOpener> opener;
         std::filesystem::path folder;  // holds key.recovery
         std::string workspace;

@@ -47,7 +47,7 @@ class KeychainStore : public KeyStore {
     const Item item_;
 };
 
-std::unique_ptr<WrapStore> vault_item(const char* account) {
+std::unique_ptr<KeyStore> vault_item(const char* account) {
     return std::make_unique<KeychainStore>(
         KeychainStore::Item{.name = {.service = kProtectedKeyService, .account = account, .label = "Tavro (protected)"},
                             .not_stored = "the keychain refused the item",
@@ -56,15 +56,15 @@ std::unique_ptr<WrapStore> vault_item(const char* account) {
 
 }  // namespace
 
-std::unique_ptr<PlainStore> plain_item() {
+std::unique_ptr<KeyStore> plain_item() {
     return std::make_unique<KeychainStore>(KeychainStore::Item{.name = {.service = kPlainKeyService},
                                                                .length = kMasterKeyLength,
                                                                .not_stored = "the keychain refused the key",
                                                                .not_deleted = "the old item was not deleted"});
 }
 
-std::unique_ptr<WrapStore> protected_item() { return vault_item("master-key"); }
+std::unique_ptr<KeyStore> protected_item() { return vault_item("master-key"); }
 
-std::unique_ptr<WrapStore> slug_item() { return vault_item(kShareSlugAccount); }
+std::unique_ptr<KeyStore> slug_item() { return vault_item(kShareSlugAccount); }
 
 }  // namespace tavro::desktop

@@ -24,11 +24,6 @@ class KeyStore {
     virtual std::optional<bool> exists() = 0;
 };
 
-// Holds the master key itself, where the server finds it.
-using PlainStore = KeyStore;
-// Holds what a vault keeps on this machine.
-using WrapStore = KeyStore;
-
 enum class Availability { available, no_biometrics, needs_signed_build, needs_sign_in, unsupported };
 
 enum class UnlockFailure { NotFinished, Unreachable, Undecryptable, Failed };

@@ -3,7 +3,6 @@
 #include <iostream>
 
 #include "app/app.h"
-#include "driver/routes.h"
 #include "net/server.h"
 
 namespace tavro::desktop {
@@ -19,31 +18,14 @@ void HeadlessDesktop::run(App& app) {
     {
         BlockingPool pool;
         const net::Server server({}, pool, [&](const net::Request&) {
-            return net::Plan{.handle = [&](const net::Request& request) { return answer(app, *this, request); }};
+            return net::Plan{.handle = [&](const net::Request& request) { return answer(app, request); }};
         });
         std::cout << "http://127.0.0.1:" << server.port() << std::endl;
-        run_posted_work();
+        exited_.acquire();
         // The HTTP server's end waits for its open requests, which the stop lets go.
         app.stop();
     }
     if (restarting_) restart_program(app.config, arguments_);
-}
-
-void HeadlessDesktop::run_posted_work() {
-    while (!exiting_) {
-        std::unique_lock lock(mutex_);
-        wake_.wait(lock, [&] { return !posted_.empty(); });
-        const auto work = std::move(posted_.front());
-        posted_.pop_front();
-        lock.unlock();
-        work();
-    }
-}
-
-void HeadlessDesktop::post(std::function<void()> work) {
-    const std::lock_guard lock(mutex_);
-    posted_.push_back(std::move(work));
-    wake_.notify_one();
 }
 
 void HeadlessDesktop::show(std::vector<TrayEntry> entries, Handlers handlers) {

@@ -9,7 +9,6 @@
 #include <span>
 
 #include "app/app.h"
-#include "app/bundle_packing.h"
 #include "base/error.h"
 #include "driver/headless_desktop.h"
 

@@ -1,9 +1,10 @@
-#include "driver/routes.h"
+#include <future>
 
 #include "app/app.h"
 #include "app/page_files.h"
 #include "driver/headless_desktop.h"
 #include "embedded/invoke_script.h"
+#include "net/answers.h"
 
 namespace tavro::desktop {
 
@@ -13,49 +14,14 @@ constexpr const char* kPolicy = "default-src 'self'; connect-src 'self'; img-src
 constexpr std::string_view kInvokeRoute = "/invoke/";
 constexpr std::string_view kTrayRoute = "/tray/";
 
-// A response that another thread gives. That thread may come after the request has gone, so the two share it.
-class Awaited {
-  public:
-    void give(net::Response response) {
-        const std::lock_guard lock(mutex_);
-        response_ = std::move(response);
-        given_.notify_one();
-    }
-
-    net::Response take(const std::stop_token& stopping) {
-        std::unique_lock lock(mutex_);
-        if (!given_.wait(lock, stopping, [&] { return response_.has_value(); })) return {.status = 503};
-        return std::move(*response_);
-    }
-
-  private:
-    std::mutex mutex_;
-    std::condition_variable_any given_;
-    std::optional<net::Response> response_;
-};
-
-net::Response json_response(int status, std::string body) {
-    return {.status = status, .headers = {{"content-type", "application/json"}}, .body = std::move(body)};
-}
-
 net::Response invoke(App& app, const net::Request& request) {
-    const auto response = std::make_shared<Awaited>();
-    app.invoke(request.path.substr(kInvokeRoute.size()), request.body, [response](Reply reply) {
-        response->give(reply.ok ? json_response(200, std::move(reply.text))
-                                : json_response(400, json_text({{"error", reply.text}})));
-    });
-    return response->take(app.stopping.token());
-}
-
-net::Response tray(App& app, HeadlessDesktop& desktop) {
-    const auto response = std::make_shared<Awaited>();
-    desktop.post([&desktop, response] { response->give(json_response(200, json_text(desktop.tray_json()))); });
-    return response->take(app.stopping.token());
-}
-
-net::Response choose_entry(HeadlessDesktop& desktop, std::string id) {
-    desktop.post([&desktop, id = std::move(id)] { desktop.choose(id); });
-    return {.status = 204};
+    const auto reply = std::make_shared<std::promise<Reply>>();
+    auto given = reply->get_future();
+    app.invoke(request.path.substr(kInvokeRoute.size()), request.body,
+               [reply](Reply answer) { reply->set_value(std::move(answer)); });
+    const auto [ok, text] = given.get();
+    if (!ok) return net::json_answer({{"error", text}}, 400);
+    return {.headers = {{"content-type", "application/json"}}, .body = text};
 }
 
 net::Response file_response(const std::optional<PageFile>& file) {
@@ -74,13 +40,19 @@ net::Response page_with_invoke_script() {
 
 }  // namespace
 
-net::Response answer(App& app, HeadlessDesktop& desktop, const net::Request& request) {
+net::Response HeadlessDesktop::answer(App& app, const net::Request& request) {
     const auto& path = request.path;
     if (request.method == "POST" && path.starts_with(kInvokeRoute)) return invoke(app, request);
-    if (request.method == "POST" && path.starts_with(kTrayRoute))
-        return choose_entry(desktop, path.substr(kTrayRoute.size()));
-    if (request.method != "GET") return {.status = 404};
-    if (path == "/tray") return tray(app, desktop);
+    if (request.method == "POST" && path.starts_with(kTrayRoute)) {
+        post([this, id = path.substr(kTrayRoute.size())] { choose(id); });
+        return net::status_only(204);
+    }
+    if (request.method != "GET") return net::status_only(404);
+    if (path == "/tray") {
+        const auto shown = std::make_shared<std::promise<Json>>();
+        post([this, shown] { shown->set_value(tray_json()); });
+        return net::json_answer(shown->get_future().get());
+    }
     if (path == "/") return page_with_invoke_script();
     if (path == "/invoke.js") return file_response(PageFile{"text/javascript; charset=utf-8", embedded::invoke_script});
     return file_response(find_page_file(path));

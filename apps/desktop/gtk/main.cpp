@@ -5,7 +5,6 @@
 #include <sys/stat.h>
 
 #include "app/app.h"
-#include "app/bundle_packing.h"
 #include "gtk/gtk_shell.h"
 #include "gtk/indicator_tray.h"
 

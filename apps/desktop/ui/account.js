@@ -1,8 +1,7 @@
 // The state poll, and what several screens do with the person's account and workspaces.
 
 import { Answers } from "./answers.js";
-import { ask, errorText, invoke, toast, toastError, track } from "./frame.js";
-import { listOf } from "./lists.js";
+import { ask, errorText, invoke, listOf, toast, toastError, track } from "./frame.js";
 import { account, announce, current, feed, isOnline, listen, lock, openWorkspace } from "./model.js";
 import { view } from "./state.js";
 import { dataCache, keepCacheOffDisk } from "./storage.js";

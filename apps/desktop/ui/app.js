@@ -4,6 +4,7 @@ import { pollState } from "./account.js";
 import { guardClicks } from "./aim.js";
 import { byId, forgetEverything, leaveWorkspace, setShown } from "./frame.js";
 import { icon, mark } from "./icons.js";
+import { COPY } from "./lock.js";
 import { account, announce, current, listen } from "./model.js";
 import { drawChip } from "./screens/account-chip.js";
 import { chooser } from "./screens/chooser.js";
@@ -78,6 +79,7 @@ function route() {
 guardClicks();
 for (const place of document.querySelectorAll("[data-icon]")) place.prepend(icon(place.dataset.icon));
 for (const place of document.querySelectorAll("[data-mark]")) place.prepend(mark());
+for (const place of document.querySelectorAll("[data-copy]")) place.append(COPY[place.dataset.copy]);
 
 listen("reply", () => (document.body.dataset.platform = current.reply.platform ?? "mac"));
 listen("route", route);

@@ -1,6 +1,6 @@
 // How the connections of an agent-made connector are named and described. Nothing here draws or sends.
 
-import { listOf } from "./lists.js";
+import { listOf } from "./data-store.js";
 
 const CODE_MAX = 41;
 const LIGATURES = { œ: "oe", Œ: "OE", æ: "ae", ß: "ss" };

@@ -1,7 +1,7 @@
 // What the Data page says of each kind of object. Nothing here draws or sends.
 
 import { labelOf, signInText } from "./connections.js";
-import { listOf } from "./lists.js";
+import { listOf } from "./data-store.js";
 import { counted, dotted, localTime, pretty } from "./text.js";
 
 // The colour of a kind is the token --kind-<name>.

@@ -1,8 +1,6 @@
 // The pieces of the Data page and their cache. The page draws at once what was kept, and asks the engine again for
 // a piece that is older than its life. Nothing here draws or sends.
 
-import { listOf } from "./lists.js";
-
 export const PARTS = ["connectors", "tables", "status", "columns", "extras"];
 
 // In milliseconds. Row counts live longest because they cost most.
@@ -72,6 +70,11 @@ export async function swr({ cache, key, life, load, onData, inflight }) {
     cache.write(key, fresh);
     if (!entry || JSON.stringify(entry.value) !== JSON.stringify(fresh)) onData(fresh, { cached: false, age: 0 });
     return { source: "network", cached: Boolean(entry) };
+}
+
+// The members of what should be a list, without the null ones. An answer may lack the list, or hold something else.
+export function listOf(value) {
+    return Array.isArray(value) ? value.filter((member) => member !== null && member !== undefined) : [];
 }
 
 // A table may be called "constructor", which every object inherits.

@@ -12,6 +12,7 @@ import { visible } from "./visible.js";
 import { releaseButtons, whileBusy } from "./widgets/buttons.js";
 
 export { el };
+export { listOf } from "./data-store.js";
 export { dotted, errorText, pretty } from "./text.js";
 export { toast };
 

@@ -9,7 +9,7 @@ const inFolder = (folder, names) => names.map((name) => `${folder}/${name}`);
 const FILES = [
     "./", "index.html", "manifest.webmanifest", "tavro.css", "style.css", "bridge.js", "app.js",
     "account.js", "aim.js", "answers.js", "assistant.js", "connection.js", "connections.js", "copy.js",
-    "data-facts.js", "data-store.js", "dom.js", "frame.js", "icons.js", "lists.js", "lock.js", "mcp-state.js", "model.js", "modes.js",
+    "data-facts.js", "data-store.js", "dom.js", "frame.js", "icons.js", "lock.js", "mcp-state.js", "model.js", "modes.js",
     "redraw.js", "server.js", "state.js", "storage.js", "text.js", "toast.js", "visible.js",
     ...inFolder("screens", [
         "account-chip.js", "agent-connectors.js", "chooser.js", "connect-banner.js", "connection-form.js",
@@ -18,7 +18,7 @@ const FILES = [
         "protect.js", "server-cards.js", "servers.js", "settings.js", "shell.js", "sign-in.js", "start-again.js",
         "trouble.js", "unlock.js",
     ]),
-    ...inFolder("widgets", ["buttons.js", "cards.js", "choices.js", "draw.js", "menu.js", "sheet.js"]),
+    ...inFolder("widgets", ["buttons.js", "cards.js", "draw.js", "menu.js", "sheet.js"]),
     ...inFolder("styles", ["components.css", "data.css", "gates.css"]),
     ...inFolder("icons", ["icon-192.png", "icon-512.png", "icon-maskable-512.png", "apple-touch-icon.png"]),
     ...inFolder("logos", ["amplitude.svg", "granola.svg", "notion.svg", "posthog.svg", "stripe.svg", "supabase.svg"]),

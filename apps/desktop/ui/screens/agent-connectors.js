@@ -1,8 +1,7 @@
 // The connectors that an agent made in the open workspace, and the icons of their sites.
 
 import { Answers } from "../answers.js";
-import { ask, askWorkspace } from "../frame.js";
-import { listOf } from "../lists.js";
+import { ask, askWorkspace, listOf } from "../frame.js";
 import { announce, isShown, listen } from "../model.js";
 import { answerOrWarning } from "./trouble.js";
 

@@ -5,8 +5,7 @@ import { byId, el, onClick, setShown, track } from "../frame.js";
 import { current, feed, listen } from "../model.js";
 import { view } from "../state.js";
 import { setEnabled } from "../widgets/buttons.js";
-import { logoTile } from "../widgets/cards.js";
-import { choice } from "../widgets/choices.js";
+import { choice, logoTile } from "../widgets/cards.js";
 import { draw } from "../widgets/draw.js";
 import { openNewWorkspace } from "./new-workspace.js";
 
@@ -18,7 +17,7 @@ function workspaceChoice({ key: slug, name, line, checked }) {
         update();
     }
     const body = el("span", { class: "choice-body" }, el("b", { text: name }), el("span", { text: line }));
-    return choice({ checked, pick }, logoTile(name, null, "accent"), body);
+    return choice({ name: "workspace", checked, pick }, logoTile(name, null, "accent"), body);
 }
 
 function update() {

@@ -9,9 +9,12 @@ import { displayName, idle, openable, POLL_MAX_MS, POLL_MS, reduce, shouldPoll }
 import { announce, listen } from "../model.js";
 import { refocus } from "../redraw.js";
 import { releaseButtons, whileBusy } from "../widgets/buttons.js";
+import { stateLine } from "../widgets/cards.js";
+import { drawOne } from "../widgets/draw.js";
 import { reloadServers, serverRows } from "./servers.js";
 
 const DETAIL_MAX = 200;
+const TONES = { ready: "info", connected: "ok", failed: "bad" };
 
 const banner = byId("srv-panel");
 const tokenField = byId("srv-token");
@@ -46,11 +49,13 @@ function drawBanner() {
     const step = shownStep();
     const name = displayName(flow.server);
     const how = step === "ready" ? flow.tag.how : null;
-    banner.dataset.step = flow.tokenError ? "failed" : step;
+    const outcome = flow.tokenError ? "failed" : step;
+    banner.dataset.step = outcome;
     setShown(banner, step !== "idle");
     setText(byId("srv-panel-title"), flow.server && `Connect ${name}`);
     setText(byId("srv-panel-line"), flow.server?.url);
-    setText(byId("srv-panel-state"), stateText(step, name));
+    const state = { text: stateText(step, name), tone: TONES[outcome] ?? "wait" };
+    drawOne(byId("srv-panel-state"), state, ({ text, tone }) => stateLine(text, tone));
     setText(byId("b-srv-signin"), how === "signin" ? `Sign in with ${name}` : "Connect");
     setShown(byId("b-srv-signin"), how === "signin" || how === "none");
     setShown(byId("srv-token-row"), how === "token");

@@ -2,8 +2,7 @@
 
 import { codeName, isShownWhileTyped, labelOf, madeConnections, signInOf, signInText } from "../connections.js";
 import { fill } from "../dom.js";
-import { busy, byId, consoleLink, el, openAddress, pretty, setShown, setText } from "../frame.js";
-import { listOf } from "../lists.js";
+import { busy, byId, consoleLink, el, listOf, openAddress, pretty, setShown, setText } from "../frame.js";
 import { isOnline } from "../model.js";
 import { button, releaseButtons } from "../widgets/buttons.js";
 import { showPage } from "./shell.js";
@@ -102,10 +101,6 @@ function sessionSteps(connector) {
     ];
 }
 
-function consolePointer() {
-    return el("p", null, consoleLink("Sign in from the console instead", "connectors"));
-}
-
 // `row` is the connection to change, or null for a new one. `signIn` begins the sign-in at a company server.
 export function showForm(connector, row, signIn) {
     const needsSecrets = connector.needs === "secrets";
@@ -120,7 +115,9 @@ export function showForm(connector, row, signIn) {
     }
     setText(byId("cxc-lead"), LEADS.get(connector.needs) ?? "This connector needs no sign-in.");
     if (connector.needs === "session") fill(byId("cxc-fields"), sessionSteps(connector));
-    if (connector.needs === "oauth") fill(byId("cxc-fields"), consolePointer());
+    if (connector.needs === "oauth") {
+        fill(byId("cxc-fields"), el("p", null, consoleLink("Sign in from the console instead", "connectors")));
+    }
 }
 
 // Where the person begins: what the service gave them goes into the first field.

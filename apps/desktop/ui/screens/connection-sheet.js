@@ -3,10 +3,9 @@
 import { connectionWords, mendRequest, refusedConnections, savedWords } from "../connection.js";
 import { labelOf, madeConnections, signInText } from "../connections.js";
 import {
-    askClaude, askWorkspace, busy, byId, dotted, el, errorText, onClick, onEnter, pretty, scheduleWords, setShown,
-    setText, toast, toastError, track,
+    askClaude, askWorkspace, busy, byId, dotted, el, errorText, listOf, onClick, onEnter, pretty, scheduleWords,
+    setShown, setText, toast, toastError, track,
 } from "../frame.js";
-import { listOf } from "../lists.js";
 import { listen } from "../model.js";
 import { localTime } from "../text.js";
 import { button, confirmBySecondClick, whileBusy } from "../widgets/buttons.js";

@@ -1,6 +1,6 @@
 // The Connectors page: the connectors that an agent made, the company servers, and the ways to add one.
 
-import { connectorWords } from "../connection.js";
+import { connectorWords, PLACES } from "../connection.js";
 import { act, askClaude, askWorkspace, byId, el, onClick, onEnter, pretty, setShown, setText, track } from "../frame.js";
 import { spinner } from "../icons.js";
 import { placeOf, TOOL_QUESTION } from "../mcp-state.js";
@@ -37,9 +37,6 @@ const PHASES = new Map(Object.entries({
     learn: "following your demonstration",
     site_build: "building from what you showed",
 }));
-
-// By the tone of its state, what needs the person comes first.
-const PLACES = ["bad", "warn", "info", "ok"];
 
 const SERVER_ADDRESS = /^(https:\/\/\S+|http:\/\/(127\.0\.0\.1|localhost)[:/]\S*)$/;
 

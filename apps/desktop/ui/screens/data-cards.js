@@ -1,9 +1,8 @@
 // The cards of the Data page. Each is described as plain data first, so that only changed ones are built again.
 
 import { factsLine, KINDS, streamTarget, streamTone, streamTooltip, toneOf } from "../data-facts.js";
-import { el, pretty } from "../frame.js";
+import { el, listOf, pretty } from "../frame.js";
 import { icon } from "../icons.js";
-import { listOf } from "../lists.js";
 import { counted } from "../text.js";
 import { iconTile } from "../widgets/cards.js";
 
@@ -57,7 +56,7 @@ function headOf({ key: name, kind, facts, tone }) {
 
 // A card opens the object that its `data-kind` and `data-name` name; the page listens for all of them at once.
 export function objectCard(item) {
-    const attributes = { type: "button", class: "gcard gcard-head", "data-kind": item.kind, "data-name": item.key };
+    const attributes = { type: "button", class: "card gcard gcard-head", "data-kind": item.kind, "data-name": item.key };
     return inColourOf(item.kind, el("button", attributes, headOf(item)));
 }
 
@@ -75,7 +74,7 @@ export function connectorCard(item) {
     const fills = tables.length > 0 && el("div", { class: "gcard-fills" },
         el("p", { class: "eyebrow", text: `${verb} ${counted(tables.length, "table")}` }),
         el("div", { class: "data-grid" }, tables.map(objectCard)));
-    const card = el("div", { class: "gcard", "data-kind": "connector", "data-name": name },
+    const card = el("div", { class: "card gcard", "data-kind": "connector", "data-name": name },
         el("button", { type: "button", class: "gcard-head" }, headOf(item)),
         streams.length > 0 && el("div", { class: "streams" }, streams.map(streamRow)),
         fills);

@@ -4,9 +4,8 @@ import { copyText } from "../copy.js";
 import {
     changeRequest, detailsOf, fillingStream, KINDS, streamLine, streamTarget, streamTone, synchronisationOf,
 } from "../data-facts.js";
-import { askClaude, busy, dotted, el, pretty, scheduleWords, toast, track } from "../frame.js";
+import { act, askClaude, busy, dotted, el, listOf, pretty, scheduleWords, track } from "../frame.js";
 import { icon } from "../icons.js";
-import { listOf } from "../lists.js";
 import { button } from "../widgets/buttons.js";
 import { mutedLine } from "../widgets/cards.js";
 import { inColourOf, kindTile, statusDot } from "./data-cards.js";
@@ -89,15 +88,8 @@ export function detailsFoot({ kind, name }) {
         track("data_ask_claude", kind);
         return askClaude(request);
     }
-    async function copy() {
-        try {
-            await copyText(request);
-            toast("Request copied: paste it into Claude.");
-        } catch {
-            toast("Copy failed.", true);
-        }
-    }
+    const copy = () => copyText(request).catch(() => Promise.reject(new Error("Copy failed.")));
     return el("div", { class: "inline" },
         button("Ask Claude to change it", busy(ask), { style: "primary", glyph: "sparkle" }),
-        button("Copy the request", busy(copy), { style: "quiet" }));
+        button("Copy the request", act(copy, null, "Request copied: paste it into Claude."), { style: "quiet" }));
 }

@@ -1,15 +1,16 @@
 // The Data page: what the open workspace holds and how it hangs together. Nothing here changes the data.
 
 import { fewOf } from "../dom.js";
-import { act, ask, askClaude, busy, byId, consoleLink, el, onClick, setShown, setText, track } from "../frame.js";
-import { listOf } from "../lists.js";
+import {
+    act, ask, askClaude, busy, byId, consoleLink, el, listOf, onClick, setShown, setText, track,
+} from "../frame.js";
 import { isShown, listen, openWorkspace } from "../model.js";
 import { backupTime, problemParts } from "../text.js";
 import { button } from "../widgets/buttons.js";
-import { mutedLine, noticeRow } from "../widgets/cards.js";
+import { iconTile, mutedLine, noticeRow } from "../widgets/cards.js";
 import { draw, drawOne } from "../widgets/draw.js";
 import { Sheet } from "../widgets/sheet.js";
-import { connectorCard, describeConnector, describeObject, inColourOf, kindTile, objectCard } from "./data-cards.js";
+import { connectorCard, describeConnector, describeObject, inColourOf, objectCard } from "./data-cards.js";
 import { describeDetails, detailsBody, detailsFoot, detailsHead } from "./data-details.js";
 import { dataNow, loadData, loadRows } from "./data-pieces.js";
 import { hasFailed } from "./trouble.js";
@@ -83,9 +84,8 @@ function describeSection(kind, byKind) {
 }
 
 function emptyState() {
-    const tiles = ["table", "connector", "question"].map((kind) => inColourOf(kind, kindTile(kind)));
     return el("div", { class: "empty" },
-        el("div", { class: "fan" }, tiles),
+        iconTile("database", "accent"),
         el("h2", { text: "Nothing here yet" }),
         mutedLine("Ask Claude to connect an app. What it builds shows up here."),
         button("Ask Claude", busy(() => askClaude(FIRST_REQUEST)), { style: "primary", glyph: "sparkle" }));

@@ -1,8 +1,7 @@
 // The Extensions page: downloadable parts, with their progress.
 
 import { Answers } from "../answers.js";
-import { ask, busy, byId, el, setText, toast, toastError, track } from "../frame.js";
-import { listOf } from "../lists.js";
+import { ask, busy, byId, el, listOf, setText, toast, toastError, track } from "../frame.js";
 import { isShown, listen, openWorkspace } from "../model.js";
 import { button } from "../widgets/buttons.js";
 import {
@@ -54,42 +53,32 @@ async function load() {
     update();
 }
 
-async function install(id) {
-    track("extension_install_start");
-    starting.add(id);
-    update();
+// A failure is toasted, and tracked as that of `event`.
+async function change(action, id, whenDone, event) {
     try {
-        await send("install", id);
-        lastStates.set(id, "downloading");
+        await send(action, id);
+        whenDone();
     } catch (error) {
-        track("extension_install", "error");
+        if (event) track(event, "error");
         toastError(error);
     }
     starting.delete(id);
     update();
 }
 
-async function cancel(id) {
-    try {
-        await send("cancel", id);
-        lastStates.set(id, "cancelling");
-        track("extension_install", "cancelled");
-    } catch (error) {
-        toastError(error);
-    }
+function install(id) {
+    track("extension_install_start");
+    starting.add(id);
     update();
+    return change("install", id, () => lastStates.set(id, "downloading"), "extension_install");
 }
 
-async function remove(id) {
-    try {
-        await send("remove", id);
-        track("extension_remove");
-    } catch (error) {
-        track("extension_remove", "error");
-        toastError(error);
-    }
-    update();
-}
+const cancel = (id) => change("cancel", id, () => {
+    lastStates.set(id, "cancelling");
+    track("extension_install", "cancelled");
+});
+
+const remove = (id) => change("remove", id, () => track("extension_remove"), "extension_remove");
 
 function actionButton({ key: id, name, state, available }) {
     const click = () => install(id);

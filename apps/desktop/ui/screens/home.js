@@ -2,9 +2,8 @@
 
 import { loadWorkspaces } from "../account.js";
 import { copyText } from "../copy.js";
-import { act, ask, busy, byId, el, errorText, invoke, openAddress, setText, track } from "../frame.js";
+import { act, ask, busy, byId, el, errorText, invoke, listOf, openAddress, setText, track } from "../frame.js";
 import { icon } from "../icons.js";
-import { listOf } from "../lists.js";
 import { otherHolder, othersKeyLine, protectOffered, settingsLine } from "../lock.js";
 import { current, isOnline, isShown, listen, lock, openWorkspace } from "../model.js";
 import { checklist, POLL_MS, shouldPoll } from "../state.js";
@@ -35,8 +34,7 @@ function doneCard(glyph, title, text) {
 }
 
 function instructions(address) {
-    const copy = act(() => copyText(address), "connector_address_copied",
-        "Connector address copied.");
+    const copy = act(() => copyText(address), "connector_address_copied", "Connector address copied.");
     const addressBox = el("div", { class: "address" },
         el("code", { class: "selectable", text: address }),
         button("Copy address", copy, { style: "primary", glyph: "copy" }));

@@ -8,8 +8,7 @@ import { otherHolder, othersKeyLine, protectOffered } from "../lock.js";
 import { current, feed, listen, lock } from "../model.js";
 import { choose, cleanName, createPlan, LOCKED_PANEL, MODES } from "../modes.js";
 import { setEnabled, whileBusy } from "../widgets/buttons.js";
-import { iconTile } from "../widgets/cards.js";
-import { choice } from "../widgets/choices.js";
+import { choice, iconTile } from "../widgets/cards.js";
 import { draw } from "../widgets/draw.js";
 import { Sheet } from "../widgets/sheet.js";
 import { showProtect } from "./protect.js";
@@ -34,7 +33,7 @@ function placeChoice({ key: id, title, text, tag, available, checked }) {
     const badge = tag && el("span", { class: "badge", text: tag });
     const head = el("span", { class: "item-title" }, el("b", { text: title }), badge);
     const body = el("span", { class: "choice-body" }, head, el("span", { text }));
-    const options = { checked, style: available ? "" : "locked", pick: () => pick(id) };
+    const options = { name: "place", checked, style: available ? "" : "locked", pick: () => pick(id) };
     return choice(options, iconTile(PLACE_ICONS[id], available ? "accent" : ""), body);
 }
 

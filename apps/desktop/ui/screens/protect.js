@@ -3,7 +3,7 @@
 import { pollState } from "../account.js";
 import { copyText } from "../copy.js";
 import { busy, byId, errorText, invoke, onClick, setText, toast, toastError, track } from "../frame.js";
-import { canConfirmSaved, COPY } from "../lock.js";
+import { canConfirmSaved } from "../lock.js";
 import { announce, current } from "../model.js";
 import { keepCacheOffDisk, storePreferencesAgain } from "../storage.js";
 import { setEnabled } from "../widgets/buttons.js";
@@ -85,14 +85,6 @@ async function confirmSaved() {
     await pollState();
     endFlow();
 }
-
-setText(byId("protect-title"), COPY.protectTitle);
-setText(byId("protect-line"), COPY.protectLine);
-setText(byId("protect-warning"), COPY.protectWarning);
-setText(byId("b-protect"), COPY.protectButton);
-setText(byId("recovery-title"), COPY.recoveryTitle);
-setText(byId("recovery-line"), COPY.recoveryLine);
-setText(byId("recovery-warning"), COPY.lostWarning);
 
 onClick("b-protect", busy(enable));
 onClick("b-protect-skip", endFlow);

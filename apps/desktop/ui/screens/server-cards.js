@@ -1,7 +1,6 @@
 // The cards of company servers, for the Connectors page and the onboarding screen.
 
-import { act, askWorkspace, dotted, el, track } from "../frame.js";
-import { listOf } from "../lists.js";
+import { act, askWorkspace, dotted, el, listOf, track } from "../frame.js";
 import { displayName, MENU_LABEL } from "../mcp-state.js";
 import { agreed } from "../visible.js";
 import { button } from "../widgets/buttons.js";

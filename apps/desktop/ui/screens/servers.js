@@ -1,8 +1,7 @@
 // The company servers that the open workspace is connected to.
 
 import { Answers } from "../answers.js";
-import { askWorkspace, track } from "../frame.js";
-import { listOf } from "../lists.js";
+import { askWorkspace, listOf, track } from "../frame.js";
 import { connectionRow, FEATURED } from "../mcp-state.js";
 import { announce, isOnline, listen } from "../model.js";
 import { localTime } from "../text.js";

@@ -105,8 +105,6 @@ async function signOutLocked() {
 
 const submitKey = () => whileBusy(byId("b-recovery-go"), () => attempt("recovery_key_used", unlockWithKey));
 
-setText(byId("b-touch"), COPY.touch);
-
 // The second click of a double one would leave the sign-in that the first has just begun.
 onClick("b-touch", (event) => event.detail < 2 && attempt("unlock", unlockWithAccount));
 onClick("b-recovery-go", submitKey);

@@ -62,3 +62,9 @@ export function optionsButton(name, { glyph, text, choose }) {
     const button = roundButton({ glyph: "check", hoverGlyph: "more-vertical", title: "Options", label });
     return withMenu(button, [{ lead: icon(glyph), text, choose: () => choose({ currentTarget: button }) }]);
 }
+
+// One card of the radio group of that name.
+export function choice({ name, checked, style = "", pick }, ...children) {
+    const input = el("input", { type: "radio", name, checked, on: { change: pick } });
+    return el("label", { class: `card choice ${style}`.trim() }, children, input);
+}

@@ -2,7 +2,6 @@
 
 import { el } from "../dom.js";
 import { listen } from "../model.js";
-import { arrowTarget } from "./choices.js";
 
 let open = null;  // { button, popup }
 
@@ -58,6 +57,14 @@ export function withMenu(button, entries) {
     const popup = el("div", { class: "menu", role: "menu" }, entries.map(menuEntry));
     attachMenu(button, popup);
     return el("div", { class: "menu-anchor" }, button, popup);
+}
+
+// The entry to which the key leads from the focused one; undefined for another key.
+function arrowTarget(entries, key) {
+    const at = entries.indexOf(document.activeElement);
+    const next = entries[(at + 1) % entries.length];
+    const previous = entries.at(Math.max(at, 0) - 1);
+    return { ArrowDown: next, ArrowUp: previous, Home: entries[0], End: entries.at(-1) }[key];
 }
 
 function onKey(event) {

@@ -16,20 +16,12 @@ namespace tavro {
 
 namespace {
 
-// REPLACE deletes the rows that are in its way, without the right to delete and without a trace in the history.
-void refuse_replace(bool replaces) {
-    if (replaces) throw Error("refused: REPLACE silently deletes existing rows. Use INSERT … ON CONFLICT … DO UPDATE.");
-}
-
-void check_text(std::string_view sql) {
-    const auto text = lower(trim(sql));
-    refuse_replace(text.starts_with("replace") || text.find("or replace") != text.npos);
-}
-
 std::int64_t execute_once(db::Connection& db, std::string_view sql, const Json& parameters) {
     auto statement = db.prepare_only(sql);
     const auto text = statement.normalized();
-    refuse_replace(text.find("REPLACE INTO") != text.npos || text.find(" OR REPLACE ") != text.npos);
+    // REPLACE deletes the rows that are in its way, without the right to delete and without a trace in the history.
+    if (text.find("REPLACE INTO") != text.npos || text.find(" OR REPLACE ") != text.npos)
+        throw Error("refused: REPLACE silently deletes existing rows. Use INSERT … ON CONFLICT … DO UPDATE.");
     if (statement.columns() > 0 && !statement.read_only() && !statement.is_explain())
         throw Error("a write answers with its number of rows: leave out RETURNING, and read them with `sql_query`");
     if (statement.columns() > 0)
@@ -83,7 +75,6 @@ Json agent_write(Store& store, const AgentWriter& writer, const std::function<Js
 
 Json sql_execute(const Caller& caller, std::string_view sql, const Json& parameters, WritebackCapture capture) {
     require_right(caller.person, "write");
-    check_text(sql);
     if (!caller.person.hidden.empty()) {
         throw Error(
             "your rights hide some tables or columns: write through `table_upsert` (values, never a SQL expression "

@@ -79,10 +79,11 @@ class ReadRules {
 
     const Person& person() const { return person_; }
 
-    int deny(std::string reason, bool passes = false) const {
-        reasons_.push_back({std::move(reason), passes});
+    int deny(Refusal reason) const {
+        reasons_.push_back(std::move(reason));
         return SQLITE_DENY;
     }
+    int deny(std::string reason) const { return deny(Refusal{std::move(reason)}); }
 
     int name(std::string_view table) const {
         if (is_internal(table)) return deny(fmt::format("'{}' is an internal Tavro table: it cannot be read", table));
@@ -283,7 +284,9 @@ class WriteRules {
     bool sealed(std::string_view table, std::string_view verb) const {
         if (visible_ && !find_table(*visible_, table)) return false;
         auto refusal = seals_.refusal(table, verb);
-        if (refusal) read_.deny(std::move(*refusal), /*passes=*/seals_.sealed.find(table)->second.is_dropped);
+        if (refusal)
+            read_.deny(Refusal{
+                .text = std::move(*refusal), .passes = seals_.sealed.find(table)->second.is_dropped, .of_seal = true});
         return refusal.has_value();
     }
 

@@ -22,13 +22,33 @@ constexpr std::size_t kMessageCharacters = 2000;
 // A function's error may quote a value of 32 MB.
 std::string shortened(std::string_view message) { return abridged(message, kMessageCharacters); }
 
+// Whether the name is that of a view which the person's own hidden entries close, or which is broken.
+bool is_closed_view(db::Connection& db, const Person& person, const std::string& name) try {
+    const auto is_view = "SELECT count(*) FROM sqlite_master WHERE type='view' AND name=? COLLATE NOCASE";
+    if (person.hidden.empty() || db.count(is_view, name) == 0) return false;
+    Refusals reasons;
+    db::authorized(db, read_authorizer(person, {}, reasons), [&] {
+        db::within_limits(db, db::kQueryTime, [&] { db.prepare("SELECT * FROM " + sql::ident(name)); });
+    });
+    return false;
+} catch (const db::Error&) {
+    return true;
+}
+
 std::string shown_tables(db::Connection& db, const Asker& asker) {
     std::vector<std::string> names;
     for (auto& row : db.query("SELECT name FROM _tavro_tables ORDER BY name")) {
         if (names.size() == kListedTables) break;
-        if (may_know_of(asker.sight, row.text(0))) names.push_back(row.text(0));
+        const auto name = row.text(0);
+        if (may_know_of(asker.sight, name) && !is_closed_view(db, asker.sight.person(), name)) names.push_back(name);
     }
     return join(names, ", ");
+}
+
+// SQLite compares the columns of joined views before it asks whether they may be read.
+bool opens_closed_view(db::Connection& db, const Asker& asker) {
+    return std::ranges::any_of(asker.opened,
+                               [&](const auto& name) { return is_closed_view(db, asker.sight.person(), name); });
 }
 
 std::optional<std::string> purged_table_in_error(db::Connection& db, std::string_view message, const Asker& asker) {
@@ -66,9 +86,8 @@ std::string interrupted_text(std::string_view message) {
 }
 
 std::string refused_text(const Refusals& reasons, bool sees_everything, std::string_view otherwise) {
-    auto text = reasons.empty() ? std::string(otherwise) : refusal_text(reasons, sees_everything);
-    // The refusal of a sealed table begins so itself.
-    return text.starts_with("refused (") ? text : "refused: " + text;
+    if (reasons.empty()) return fmt::format("refused: {}", otherwise);
+    return (reasons.front().of_seal ? "" : "refused: ") + refusal_text(reasons, sees_everything);
 }
 
 std::string missing_table_text(std::string_view message, std::string_view whose, std::string_view tables) {
@@ -148,7 +167,8 @@ std::string sql_error_reword(db::Connection& db, const db::Error& error, const R
                " If the query is used often: `view_define(materialize=true)` stores its rows.";
     }
     if (is_limited(error)) return "refused: " + message;
-    if (error.lies_in_view() && !asker.sight.sees_everything()) return fmt::format("refused: {}", kHiddenInView);
+    if (!asker.sight.sees_everything() && (error.lies_in_view() || opens_closed_view(db, asker)))
+        return fmt::format("refused: {}", kHiddenInView);
     if (is_refused(error))
         return refused_text(reasons, asker.sight.sees_everything(), "this connection is read-only (SELECT only).");
     if (is_missing_table(error)) {

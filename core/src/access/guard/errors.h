@@ -13,7 +13,8 @@ namespace tavro {
 // The caller to whom a failure is explained.
 struct Asker {
     const Sight& sight;
-    std::optional<std::string_view> sql;  // what the caller wrote, if it was SQL
+    std::optional<std::string_view> sql;   // what the caller wrote, if it was SQL
+    std::vector<std::string> opened = {};  // the tables and views that this reads, as far as SQLite got
 };
 
 // Whether an explanation may name the table: the caller sees it, or will once the policies are checked.

@@ -11,6 +11,7 @@
 #include "guard/authorizers.h"
 #include "guard/errors.h"
 #include "guard/statement.h"
+#include "policy/hidden_copies.h"
 #include "store/dependencies.h"
 #include "store/purged_tables.h"
 #include "store/versions.h"
@@ -182,22 +183,22 @@ Json run_under_policy(db::Connection& db, const GuardedQuery& query) {
 
 Json read_tables(const Caller& caller, db::Connection& db, const GuardedQuery& query) {
     Refusals reasons;
-    const auto reader = with_hidden_views(db, caller.person);
+    const auto reader = with_hidden_copies(db, caller.person);
     const auto allows = read_authorizer(reader, missing_source_objects(caller.store), reasons);
     const auto allowed = reader.hidden.empty() ? Allowed{" (and PRAGMA table_info)", true} : kWithHiddenEntries;
-    std::vector<std::string> stored;
+    std::vector<std::string> opened;
     const auto judge = [&](const db::Connection::Action& action) {
-        if (is_stored_table(action.first) && !contains(stored, action.first)) stored.emplace_back(action.first);
+        if (action.code == SQLITE_SELECT && !action.first.empty()) opened.emplace_back(action.first);
         return allows(action);
     };
     try {
         auto answer = db::authorized(db, judge, [&] { return run(db, query, allowed); });
         // A connector's code gets its answer as a text.
         if (answer.is_object())
-            if (const auto behind = behind_their_tables(db, stored)) answer["behind"] = *behind;
+            if (const auto behind = behind_their_tables(db, opened)) answer["behind"] = *behind;
         return answer;
     } catch (const db::Error& error) {
-        refuse(error, sql_error_reword(db, error, reasons, {Sight::without_policy(reader), query.sql}));
+        refuse(error, sql_error_reword(db, error, reasons, {Sight::without_policy(reader), query.sql, opened}));
     }
 }
 

@@ -23,6 +23,7 @@ struct Refusal {
     std::string text;
     bool passes = false;        // the same statement may be allowed a little later
     bool lies_in_view = false;  // a view acts so, and the text may name what the statement does not
+    bool of_seal = false;       // the text begins with "refused" itself
 };
 // In the order in which they happened. An authorizer adds to the list of whoever explains a failed statement, which
 // must outlive it.

@@ -13,7 +13,7 @@ namespace tavro {
 // The history, the outbox and the log of runs are kept for good, so they also speak of tables that were dropped. A new
 // table of the same name may have another key and lack a column, and then what a caller may see of it does not tell
 // what they may read of the earlier one. So only those are told of that from whom nothing is kept. The same holds for
-// the files that filled it (drop_table) and for persisted views (with_hidden_views). (EarlierRecords.*)
+// the files that filled it (drop_table) and for persisted views (with_hidden_copies). (EarlierRecords.*)
 class EarlierTables {
   public:
     // The greatest numbers that the three logs had given when a table was made.

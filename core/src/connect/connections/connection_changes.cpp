@@ -5,13 +5,11 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "connections/connection_code.h"
 #include "connections/connections.h"
 #include "connections/last_runs.h"
 #include "connections/schedules.h"
 #include "definitions/whole_sight.h"
 #include "outbox/resolutions.h"
-#include "sign_in/sessions.h"
 
 namespace tavro {
 
@@ -30,10 +28,6 @@ void audit(const Caller& caller, std::string_view action, std::string_view conne
 
 std::string auth_kind(const Connector& connector) { return connector.spec.auth.kind.value_or(""); }
 
-bool has_code(const std::vector<StoredConnection>& connections, std::string_view code) {
-    return std::ranges::count(connections, code, &StoredConnection::code) > 0;
-}
-
 void ensure_row(db::Connection& db, const Connector& connector, std::string_view code) {
     db.run(
         "INSERT OR IGNORE INTO _tavro_connections(connector,connection,label,is_default,auth_kind) VALUES(?1,?2,?2,0,?3)",
@@ -48,7 +42,8 @@ void make_default(db::Connection& db, const Connector& connector, std::string_vi
 // Without a mark the first code is the default, so a new code could take its place unasked.
 void ensure_connection(db::Connection& db, const Connector& connector, std::string_view code) {
     const auto stored = stored_connections(db, connector.name);
-    if (!has_code(stored, code)) make_default(db, connector, stored.empty() ? code : default_among(stored).code);
+    if (std::ranges::count(stored, code, &StoredConnection::code) == 0)
+        make_default(db, connector, stored.empty() ? code : default_among(stored).code);
     ensure_row(db, connector, code);
 }
 
@@ -98,6 +93,12 @@ void forget_check(db::Connection& db, std::string_view connector, std::string_vi
     hasten_outbox_entries(db, connector, connection);
 }
 
+void sign_in_renewed(db::Connection& db, std::string_view connector, std::string_view connection) {
+    forget_check(db, connector, connection);
+    settle_missing_sign_in(db, connector, connection);
+    resume_schedules_of_connection(db, connector, connection);
+}
+
 // A browser shares its session again whenever a cookie changes, which mends nothing that works.
 bool is_working_session(db::Connection& db, const Connector& connector, std::string_view connection) {
     return uses_session(connector.spec) &&
@@ -131,6 +132,17 @@ void delete_connection(db::Connection& db, std::string_view connector, std::stri
     if (code == kDefaultConnection)
         db.run("DELETE FROM _tavro_watermarks WHERE source=? AND instr(name, '@') = 0", connector);
     end_schedules_of_connection(db, connector, code);
+}
+
+void forget_connector_secrets(db::Connection& db, std::string_view connector) {
+    // A connection may exist through its secrets alone, and would go with them.
+    db.run(
+        "INSERT OR IGNORE INTO _tavro_connections(connector,connection,label) "
+        "SELECT connector, connection, connection FROM _tavro_connector_secrets WHERE connector=?",
+        connector);
+    db.run("DELETE FROM _tavro_connector_secrets WHERE connector=?", connector);
+    db.run(kForgetCheck, connector);
+    db.run("DELETE FROM _tavro_oauth_states WHERE connector=?", connector);
 }
 
 ConnectorSecrets checked_secrets(const Connector& connector, const Json& values) {
@@ -255,12 +267,6 @@ void record_sign_in_refusal(Store& store, const ConnectionSnapshot& refused, std
         db.run("UPDATE _tavro_connections SET sign_in_refusal=?, definition_mends=? WHERE connector=? AND connection=?",
                text, mended_by == MendedBy::definition, refused.connector.name, refused.connection);
     });
-}
-
-void sign_in_renewed(db::Connection& db, std::string_view connector, std::string_view connection) {
-    forget_check(db, connector, connection);
-    settle_missing_sign_in(db, connector, connection);
-    resume_schedules_of_connection(db, connector, connection);
 }
 
 void record_sign_in_renewal(const Caller& caller, std::string_view connector, std::string_view connection) {

@@ -36,6 +36,10 @@ Json connection_set_default(const Caller& caller, std::string_view connector, st
 // Inside a write: deletes the connection with all that is stored for it.
 void delete_connection(db::Connection& db, std::string_view connector, std::string_view code);
 
+// Deletes the secrets of all the connector's connections, their check results and its pending OAuth states. The
+// connections stay. The caller also drops the tokens (`TokenCache::forget_connector`).
+void forget_connector_secrets(db::Connection& db, std::string_view connector);
+
 // The values as secrets. Refuses a name that the connector does not declare, and a text that is too long, or empty
 // where the secret is not optional.
 ConnectorSecrets checked_secrets(const Connector& connector, const Json& values);
@@ -55,10 +59,8 @@ void record_connection_check(Store& store, const ConnectionSnapshot& checked, Ch
 void record_connection_works(Store& store, const ConnectionSnapshot& proven);
 void record_sign_in_refusal(Store& store, const ConnectionSnapshot& refused, std::string_view text, MendedBy mended_by);
 
-// A person has renewed the sign-in: the connection may sign in again after a refusal, and what waits for that is done
-// at once, the changes in the outbox and the runs of its schedules. The one with a caller is for an account that was
-// mended at the provider.
-void sign_in_renewed(db::Connection& db, std::string_view connector, std::string_view connection);
+// A person has mended the account at the provider: the connection may sign in again after a refusal, and what waits for
+// that is done at once, the changes in the outbox and the runs of its schedules.
 void record_sign_in_renewal(const Caller& caller, std::string_view connector, std::string_view connection);
 // The same for all connections of a connector whose `auth` was changed. An agent may do that, so the refusals that need
 // a person stay.

@@ -5,9 +5,7 @@
 #include "base/text.h"
 #include "connections/connections.h"
 #include "connections/failures.h"
-#include "connections/secret_binding.h"
 #include "definitions/addresses.h"
-#include "sign_in/lanes.h"
 
 namespace tavro {
 
@@ -27,8 +25,7 @@ class OneMoment {
 }  // namespace
 
 ConnectorSecrets entered_secrets(const Connector& connector, ConnectorSecrets secrets) {
-    if (sign_in_kind(connector.spec) == SignInKind::session && secrets.contains(kOwnerEntry))
-        return {*secrets.find(kOwnerEntry)};
+    if (uses_session(connector.spec) && secrets.contains(kOwnerEntry)) return {*secrets.find(kOwnerEntry)};
     std::erase_if(secrets, [](const auto& entry) { return entry.first.starts_with("__"); });
     return secrets;
 }

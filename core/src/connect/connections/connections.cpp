@@ -1,12 +1,14 @@
 #include "connections/connections.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
+#include <unicode/bytestream.h>
+#include <unicode/normalizer2.h>
 
 #include <algorithm>
 
 #include "base/ascii.h"
 #include "base/text.h"
-#include "connections/connection_code.h"
 #include "connections/secrets.h"
 
 namespace tavro {
@@ -80,6 +82,27 @@ std::string resolve_connection(db::Connection& db, std::string_view connector, s
         if (lower(connection.label) == wanted) return connection.code;
     if (wanted.empty() || wanted == kDefaultConnection) return default_among(connections).code;
     return std::string(given);
+}
+
+std::string code_of_label(std::string_view label) {
+    constexpr std::pair<std::string_view, std::string_view> kLigatures[] = {
+        {"œ", "oe"}, {"Œ", "OE"}, {"æ", "ae"}, {"ß", "ss"}};
+    UErrorCode status = U_ZERO_ERROR;
+    std::string code;
+    icu::StringByteSink<std::string> sink(&code);
+    icu::Normalizer2::getNFDInstance(status)->normalizeUTF8(0, label, sink, nullptr, status);
+    RE2::GlobalReplace(&code, R"([\x{300}-\x{36F}])", "");
+    for (const auto& [ligature, letters] : kLigatures) code = replace_all(code, ligature, letters);
+    RE2::GlobalReplace(&code, "[^A-Za-z0-9]+", "_");
+    code = code.substr(code.starts_with('_') ? 1 : 0, kLongestConnectionCode);
+    if (code.ends_with('_')) code.pop_back();
+    return code;
+}
+
+std::string code_as_stored(db::Connection& db, std::string_view connector, std::string_view code) {
+    for (const auto& stored : stored_connections(db, connector))
+        if (ascii_lower(stored.code) == ascii_lower(code)) return stored.code;
+    return std::string(code);
 }
 
 std::string no_connection_text(std::string_view connector, std::string_view connection) {

@@ -44,7 +44,7 @@ class SignInOver : public CredentialsRefused {
 // definition too.
 enum class MendedBy { person, new_secrets, definition };
 
-// The provider refused the sign-in. It is not asked again before that is mended (`sign_in_renewed`,
+// The provider refused the sign-in. It is not asked again before that is mended (`record_sign_in_renewal`,
 // `sign_in_redefined`). (FailedSignIns.*, RefusedSecrets.*)
 class SignInRefused : public CredentialsRefused {
   public:

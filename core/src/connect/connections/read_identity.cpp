@@ -1,7 +1,7 @@
 #include "connections/read_identity.h"
 
 #include "base/crypto.h"
-#include "connections/secret_binding.h"
+#include "definitions/addresses.h"
 #include "transforms/stream_transforms.h"
 
 namespace tavro {
@@ -27,8 +27,7 @@ std::string account_mark(const Store& store, const ConnectionSnapshot& snapshot)
         return hex(hmac_sha256({reinterpret_cast<const char*>(key.data()), key.size()}, json_text(account)));
     };
     // Empty where nobody knows whose browser reads the site.
-    if (sign_in_kind(snapshot.spec()) == SignInKind::session && secret_value(snapshot.secrets, kOwnerEntry).empty())
-        return "";
+    if (uses_session(snapshot.spec()) && secret_value(snapshot.secrets, kOwnerEntry).empty()) return "";
     if (!needs_authorization(snapshot.spec())) return keyed(account_secrets(snapshot));
     const auto who = secret_value(snapshot.secrets, kSignedInAs);
     return who.empty() || who.starts_with(kNobodyNamed) ? kNobodyNamed + who : keyed(who);

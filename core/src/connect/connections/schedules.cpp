@@ -40,13 +40,8 @@ std::int64_t required_minutes(const Connector& connector, std::string_view strea
     return *minutes;
 }
 
-bool has_clean_dry_run(db::Connection& db, const std::string& connector, const std::string& stream) {
-    const auto version = db.find<std::int64_t>("SELECT version FROM _tavro_connectors WHERE name=?", connector);
-    return version && last_clean_dry_run_version(db, connector, stream) == version;
-}
-
 void require_clean_dry_run(db::Connection& db, const Connector& connector, std::string_view stream) {
-    if (last_clean_dry_run_version(db, connector.name, stream) != connector.version)
+    if (!has_clean_dry_run(db, connector.name, stream))
         throw NotTried(fmt::format("no clean dry run in version {}: run it first", connector.version));
 }
 

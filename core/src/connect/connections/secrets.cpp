@@ -2,11 +2,10 @@
 
 #include <fmt/format.h>
 
+#include "base/crypto.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "definitions/connector.h"
-#include "link/token_answer.h"
-#include "sign_in/sessions.h"
 
 namespace tavro {
 
@@ -17,6 +16,10 @@ std::string how_to_sign_in_again(db::Connection& db, std::string_view connector)
     if (found && sign_in_kind(found->spec) == SignInKind::mcp_oauth)
         return fmt::format("the person signs in to the server again {}", kServerSignInPlace);
     return "an administrator clicks “Connect” in the console to sign in again";
+}
+
+std::string minute_text(Clock::time_point moment) {
+    return utc_text(moment).substr(0, std::string_view("2027-01-31 09:30").size());
 }
 
 }  // namespace
@@ -65,25 +68,14 @@ bool connection_secrets_remove(db::Connection& db, std::string_view connector, s
     return true;
 }
 
-void forget_connector_secrets(db::Connection& db, std::string_view connector) {
-    // A connection may exist through its secrets alone, and would go with them.
-    db.run(
-        "INSERT OR IGNORE INTO _tavro_connections(connector,connection,label) "
-        "SELECT connector, connection, connection FROM _tavro_connector_secrets WHERE connector=?",
-        connector);
-    db.run("DELETE FROM _tavro_connector_secrets WHERE connector=?", connector);
-    db.run(
-        "UPDATE _tavro_connections SET checked_at=NULL, check_ok=NULL, check_detail=NULL, check_refused=NULL, "
-        "sign_in_refusal=NULL "
-        "WHERE connector=?",
-        connector);
-    db.run("DELETE FROM _tavro_oauth_states WHERE connector=?", connector);
-}
-
 std::vector<std::string> missing_secrets(const ConnectorSpec& spec, const ConnectorSecrets& secrets) {
     auto missing = needed_secrets(spec);
     std::erase_if(missing, [&](const std::string& name) { return secrets.contains(name); });
     return missing;
+}
+
+bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets) {
+    return secrets.contains(spec.auth.cookies_secret);
 }
 
 bool holds_sign_in(const ConnectorSecrets& secrets) {
@@ -99,6 +91,32 @@ std::optional<std::string> sign_in_end(const ConnectorSecrets& secrets) {
 std::string sign_in_end_text(const ConnectorSecrets& secrets) {
     const auto end = sign_in_end(secrets);
     return end ? fmt::format(" until {} UTC, and needs a new sign-in then", *end) : "";
+}
+
+ConnectorSecrets lasting_sign_in(const TokenAnswer& answer) {
+    const auto who = answer.subject.empty() ? kNobodyNamed + random_hex(8) : answer.subject;
+    if (!answer.refresh_token.empty()) return {{kSignedInAs, who}, {kRefreshToken, answer.refresh_token}};
+    ConnectorSecrets tokens = {{kSignedInAs, who}, {kAccessToken, answer.access_token}};
+    if (answer.end_known) {
+        const auto lifetime = std::chrono::floor<std::chrono::seconds>(answer.lifetime);
+        const auto end = Clock::now() + lifetime;
+        tokens[kAccessEnd] = minute_text(end);
+        // A token of an hour would otherwise be near its end from the start.
+        tokens[kAccessEndNears] = minute_text(end - std::min<Clock::duration>(lifetime / 4, std::chrono::days(3)));
+    }
+    return tokens;
+}
+
+void forget_lasting_sign_in(db::Connection& db, std::string_view connector, std::string_view connection) {
+    connection_secrets_remove(db, connector, connection,
+                              {kSignedInAs, kRefreshToken, kAccessToken, kAccessEnd, kAccessEndNears});
+}
+
+AccessToken stored_access_token(const ConnectorSecrets& secrets) {
+    const auto end = parse_moment(sign_in_end(secrets).value_or(""));
+    return {.value = secret_value(secrets, kAccessToken),
+            .usable_until = end ? deadline_after(*end - current_moment()) : Deadline::max(),
+            .end_known = end.has_value()};
 }
 
 std::vector<std::string> ending_sign_ins(db::Connection& db) {

@@ -9,6 +9,7 @@
 #include "catalog/connector_spec.h"
 #include "connections/token_cache.h"
 #include "db/connection.h"
+#include "link/token_answer.h"
 
 // The stored secrets of connections. No other file reads their values from the database.
 namespace tavro {
@@ -55,19 +56,23 @@ void connection_secrets_delete(db::Connection& db, std::string_view connector, s
 bool connection_secrets_remove(db::Connection& db, std::string_view connector, std::string_view connection,
                                const std::vector<std::string>& names);
 
-// Deletes the secrets of all the connector's connections, their check results and its pending OAuth states. The
-// connections stay. The caller also drops the tokens (`TokenCache::forget_connector`).
-void forget_connector_secrets(db::Connection& db, std::string_view connector);
-
 // The secrets that the definition's `auth` needs and that are not among these. A session needs none.
 std::vector<std::string> missing_secrets(const ConnectorSpec& spec, const ConnectorSecrets& secrets);
 
+// Whether a person shares a session, for a connector that uses one.
+bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets);
 // Whether a person has signed in at the provider, and that still holds.
 bool holds_sign_in(const ConnectorSecrets& secrets);
 // Until when it holds, where it ends by itself.
 std::optional<std::string> sign_in_end(const ConnectorSecrets& secrets);
 // Goes on after "connected"; empty where it does not end by itself.
 std::string sign_in_end_text(const ConnectorSecrets& secrets);
+// What of a token endpoint's answer to a new sign-in keeps the connection signed in after a restart: the refresh token
+// or, where the provider gave none, the access token for as long as it is good.
+ConnectorSecrets lasting_sign_in(const TokenAnswer& answer);
+void forget_lasting_sign_in(db::Connection& db, std::string_view connector, std::string_view connection);
+// That access token.
+AccessToken stored_access_token(const ConnectorSecrets& secrets);
 // For the health report: what a person does about each sign-in that ends soon, or has ended.
 std::vector<std::string> ending_sign_ins(db::Connection& db);
 

@@ -209,12 +209,12 @@ std::vector<AbsentFields> absent_fields(db::Connection& db) {
     return found;
 }
 
-std::optional<std::int64_t> last_clean_dry_run_version(db::Connection& db, std::string_view connector,
-                                                       std::string_view stream) {
-    return db.find<std::int64_t>(
-        "SELECT version FROM _tavro_connector_runs WHERE connector=? AND stream=? AND dry_run=1 AND status='ok' "
-        "ORDER BY id DESC LIMIT 1",
-        connector, stream);
+bool has_clean_dry_run(db::Connection& db, std::string_view connector, std::string_view stream) {
+    return db.count(
+               "SELECT count(*) FROM _tavro_connectors WHERE name=?1 AND version=(SELECT version FROM "
+               "_tavro_connector_runs WHERE connector=?1 AND stream=?2 AND dry_run=1 AND status='ok' "
+               "ORDER BY id DESC LIMIT 1)",
+               connector, stream) > 0;
 }
 
 }  // namespace tavro

@@ -103,9 +103,7 @@ struct AbsentFields {
 };
 std::vector<AbsentFields> absent_fields(db::Connection& db);
 
-// The connector's version in the newest dry run of the stream that ended "ok". Real runs and schedules need it to be
-// the current one.
-std::optional<std::int64_t> last_clean_dry_run_version(db::Connection& db, std::string_view connector,
-                                                       std::string_view stream);
+// Whether a dry run of the stream has ended "ok" in the connector's present version, as real runs and schedules need.
+bool has_clean_dry_run(db::Connection& db, std::string_view connector, std::string_view stream);
 
 }  // namespace tavro

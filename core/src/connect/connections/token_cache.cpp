@@ -57,14 +57,12 @@ void TokenCache::end_sign_in(const ConnectionKey& key, std::function<void(std::s
 
 std::optional<AccessToken> TokenCache::cached(const ConnectionKey& key) {
     const Lock lock(mutex_);
-    const auto found = entries_.find(key);
-    return found == entries_.end() ? std::nullopt : found->second.token;
+    return entries_[key].token;
 }
 
 bool TokenCache::has_good_token(const ConnectionKey& key) {
     const Lock lock(mutex_);
-    const auto found = entries_.find(key);
-    return found != entries_.end() && has_good_token(found->second);
+    return has_good_token(entries_[key]);
 }
 
 // A token also ends while the machine sleeps. The steady clock stands still then, and the other one gets ahead of it.
@@ -86,7 +84,7 @@ void TokenCache::Entry::forget() {
 
 void TokenCache::forget(const ConnectionKey& key) {
     const Lock lock(mutex_);
-    if (const auto found = entries_.find(key); found != entries_.end()) found->second.forget();
+    entries_[key].forget();
 }
 
 void TokenCache::forget_connector(std::string_view workspace, std::string_view connector) {
@@ -97,15 +95,14 @@ void TokenCache::forget_connector(std::string_view workspace, std::string_view c
 
 void TokenCache::forget_unsure(const ConnectionKey& key) {
     const Lock lock(mutex_);
-    const auto found = entries_.find(key);
-    if (found != entries_.end() && found->second.token && !found->second.token->end_known) found->second.token.reset();
+    auto& token = entries_[key].token;
+    if (token && !token->end_known) token.reset();
 }
 
 void TokenCache::forget_refused(const ConnectionKey& key, std::string_view refused) {
     const Lock lock(mutex_);
-    const auto found = entries_.find(key);
-    if (found != entries_.end() && found->second.token && found->second.token->value == refused)
-        found->second.token.reset();
+    auto& token = entries_[key].token;
+    if (token && token->value == refused) token.reset();
 }
 
 // The caller holds the lock.

@@ -51,8 +51,9 @@ std::string_view state_word(const ConnectorSpec& spec, const StoredConnection& c
 }
 
 // `check_name` is the name of the member that holds the last check.
-Json connection_entry(const ConnectorSpec& spec, const StoredConnection& connection, const ConnectorSecrets& secrets,
-                      bool is_default, bool connected, const char* check_name) {
+Json connection_entry(Reading& reading, const Connector& connector, const StoredConnection& connection,
+                      const ConnectorSecrets& secrets, bool is_default, const char* check_name) {
+    const auto& spec = connector.spec;
     const auto kind = spec.auth.kind.value_or("");
     const auto type = connection.auth_kind.value_or(kind);
     const auto& check = connection.last_check;
@@ -60,7 +61,7 @@ Json connection_entry(const ConnectorSpec& spec, const StoredConnection& connect
                   {"label", connection.label},
                   {"default", is_default},
                   {"type", type},
-                  {"connected", connected},
+                  {"connected", reading.connected(connector, connection, secrets)},
                   {"needs_review", type != kind},
                   {check_name, check ? Json{{"at", check->at}, {"ok", check->ok}, {"detail", check->detail}} : Json()},
                   {"can_check", spec.auth_check || is_mcp_connector(spec)}};
@@ -73,9 +74,8 @@ Json listed_connections(Reading& reading, const Connector& connector) {
     Json entries = Json::array();
     for (const auto& connection : connections) {
         const auto secrets = connection_secrets(reading.db(), connector.name, connection.code);
-        entries.push_back(connection_entry(connector.spec, connection, secrets,
-                                           &connection == &default_among(connections),
-                                           reading.connected(connector, connection, secrets), "last_check"));
+        entries.push_back(connection_entry(reading, connector, connection, secrets,
+                                           &connection == &default_among(connections), "last_check"));
     }
     return {{"connector", connector.name}, {"connections", std::move(entries)}};
 }
@@ -92,9 +92,9 @@ OverviewConnections overview_connections(Reading& reading, const Connector& conn
     OverviewConnections overview;
     for (const auto& connection : connections) {
         const auto secrets = connection_secrets(reading.db(), connector.name, connection.code);
-        const bool connected = reading.connected(connector, connection, secrets);
         const bool is_default = &connection == &default_among(connections);
-        Json entry = connection_entry(connector.spec, connection, secrets, is_default, connected, "check");
+        Json entry = connection_entry(reading, connector, connection, secrets, is_default, "check");
+        const bool connected = entry["connected"] == true;
         entry["state"] = state_word(connector.spec, connection, secrets, connected);
         entry["signing_in"] = is_signing_in(reading.db(), connector.name, connection.code);
         entry["secrets"] = declared_secrets(connector.spec, secrets);
@@ -106,15 +106,14 @@ OverviewConnections overview_connections(Reading& reading, const Connector& conn
     return overview;
 }
 
-Json overview_stream(db::Connection& db, const VisibleStreams& visible, const StreamSpec& stream,
-                     std::int64_t version) {
+Json overview_stream(db::Connection& db, const VisibleStreams& visible, const StreamSpec& stream) {
     Json entry = {{"name", stream.name},
                   {"table", stream.target_table},
                   {"every_minutes", or_null(stream.schedule.every_minutes)},
                   {"enabled", false},
                   {"paused_reason", nullptr},
                   {"next_run", nullptr},
-                  {"tried", last_clean_dry_run_version(db, stream.connector, stream.name) == version},
+                  {"tried", has_clean_dry_run(db, stream.connector, stream.name)},
                   {"connections", nullptr},
                   {"connection_in_key", stream.connection_in_key},
                   {"runs", last_runs(db, visible, stream.connector, stream.name)}};
@@ -141,7 +140,7 @@ Json overview_entry(Reading& reading, const Connector& connector, const VisibleS
     Json streams = Json::array();
     for (const auto& stream : spec.streams)
         if (!is_placeholder(stream) && visible.shows(connector.name, stream.name))
-            streams.push_back(overview_stream(reading.db(), visible, stream, connector.version));
+            streams.push_back(overview_stream(reading.db(), visible, stream));
     const auto count = streams.size();
     // After the runs, so that it is not older than what they tell of a connection.
     auto connections = overview_connections(reading, connector);

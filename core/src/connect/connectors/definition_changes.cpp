@@ -14,9 +14,7 @@
 #include "connectors/versions.h"
 #include "db/limits.h"
 #include "definitions/placeholder_stream.h"
-#include "definitions/unknown_members.h"
 #include "definitions/validation.h"
-#include "definitions/version_change.h"
 #include "definitions/whole_sight.h"
 #include "defs/visible_definitions.h"
 #include "sign_in/live_connectors.h"
@@ -29,8 +27,6 @@ namespace {
 constexpr std::string_view kTryIt = "`connector_test`, then `connector_run(dry_run=true)`";
 
 using Streams = std::vector<StreamSpec>;
-
-enum class SemverRule { free, rises_with_changes };
 
 // One person's change of one connector, from reading the stored version to storing the next.
 class Change {
@@ -48,14 +44,14 @@ class Change {
 
     // In place of the version `before`, if there is one. For the code of the stream `answered` the person answers
     // alone.
-    StoredVersion store(const ConnectorSpec& before, const Json& given, std::string_view description, SemverRule semver,
+    StoredVersion store(const ConnectorSpec& before, const Json& given, std::string_view description,
                         std::string_view answered = {}) {
         refuse_hidden_tables({name_, given});
         const auto known = without_placeholder(name_, refuse_unknown_members(given, before));
         auto spec = validate_connector_spec(store_, name_, known, live_.rules, cancel_);
         auto stored = with_writer(store_, caller_.person.email, [&](db::Connection& db) {
             check_one_owner_per_table(db, spec.streams);
-            if (semver == SemverRule::rises_with_changes) require_fitting_semver(before, spec);
+            require_fitting_semver(before, spec);
             // The stream limit does not bound the time: each column that a table gains makes SQLite read the whole
             // schema again.
             return db::within_limits(db, db::kLongTime, [&] {
@@ -141,8 +137,7 @@ Json change_streams(LiveConnectors& live, const Caller& caller, std::string_view
     auto streams = connector.spec.streams;
     const auto action = edit(streams);
 
-    const auto stored = change.store(connector.spec, with_streams(connector.spec, streams), connector.description,
-                                     SemverRule::free, set);
+    const auto stored = change.store(connector.spec, with_streams(connector.spec, streams), connector.description, set);
     const auto version = stored.connector.version;
     record_audit(caller.store, caller.person.email, "connector_stream_set", "ok",
                  fmt::format("{} v{} {}", name, version, action));
@@ -168,7 +163,7 @@ Json connector_define(LiveConnectors& live, const Caller& caller, std::string_vi
     if (replaces && before.version != *replaces)
         throw Error(fmt::format("the connector '{}' changed meanwhile: try again", name));
 
-    const auto stored = change.store(before.spec, spec, description, SemverRule::rises_with_changes);
+    const auto stored = change.store(before.spec, spec, description);
     record_audit(caller.store, caller.person.email, "connector_define", "ok",
                  fmt::format("{} v{}", name, stored.connector.version));
     if (before.spec.is_null() || stored.secrets_forgotten)

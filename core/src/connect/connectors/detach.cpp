@@ -2,14 +2,11 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-#include <functional>
 #include <set>
 
 #include "catalog/visible.h"
 #include "connections/connection_changes.h"
 #include "connections/connections.h"
-#include "connections/secrets.h"
 #include "connectors/owned_tables.h"
 #include "db/connection.h"
 #include "db/sql.h"
@@ -21,7 +18,6 @@
 #include "outbox/bindings.h"
 #include "outbox/resolutions.h"
 #include "sign_in/live_connectors.h"
-#include "store/backups.h"
 #include "store/purged_tables.h"
 
 namespace tavro {
@@ -116,8 +112,6 @@ void forget_connector(db::Connection& db, const std::string& connector) {
     db.run("DELETE FROM _tavro_mcp_oauth_states WHERE connector=?", connector);
 }
 
-using BackupName = std::optional<std::string>;
-
 // Whoever changes the connector meanwhile may have given it other tables, of which the answer and the copy have
 // nothing.
 void require_unchanged(db::Connection& db, const Connector& connector) {
@@ -125,17 +119,17 @@ void require_unchanged(db::Connection& db, const Connector& connector) {
         throw Error(fmt::format("'{}' was changed meanwhile, and nothing was detached: ask again", connector.name));
 }
 
-BackupName keep_tables(Store& store, const Sight& sight, const Connector& connector) {
+void keep_tables(Store& store, const Sight& sight, const Connector& connector) {
     with_writer(store, sight.person().email, [&](db::Connection& db) {
         require_unchanged(db, connector);
         for (const auto& table : own_tables(db, connector)) archive_stream_table(db, sight, table.stream);
         forget_connector(db, connector.name);
     });
-    return std::nullopt;
 }
 
-BackupName drop_tables(Store& store, const Sight& sight, const Connector& connector,
-                       const std::function<void(db::Connection&)>& afterwards) {
+// Gives the name of the backup.
+std::string drop_tables(Store& store, const Sight& sight, const Connector& connector, bool removes_connector) {
+    const auto& name = connector.name;
     TableDrop tables(store, sight.person().email);
     tables.close([&](db::Connection& db) {
         require_unchanged(db, connector);
@@ -143,36 +137,23 @@ BackupName drop_tables(Store& store, const Sight& sight, const Connector& connec
         for (const auto& table : own_tables(db, connector)) names.push_back(table.stream.target_table);
         return names;
     });
-    auto backup = tables.copy("before-purge-" + connector.name);
+    auto backup = tables.copy("before-purge-" + name);
     tables.drop([&](db::Connection& db) {
         require_unchanged(db, connector);
         for (const auto& table : own_tables(db, connector)) purge_table(db, table.stream, backup);
-        forget_connector(db, connector.name);
-        afterwards(db);
-    });
-    return backup;
-}
-
-BackupName purge_tables(Store& store, const Sight& sight, const Connector& connector) {
-    return drop_tables(store, sight, connector, [](db::Connection&) {});
-}
-
-BackupName remove_connector(Store& store, const Sight& sight, const Connector& connector) {
-    const auto& name = connector.name;
-    return drop_tables(store, sight, connector, [&](db::Connection& db) {
+        forget_connector(db, name);
+        if (!removes_connector) return;
         for (const auto& connection : connection_codes(db, name)) delete_connection(db, name, connection);
         sync_writeback_bindings(db, name, {});
         for (const auto& stream : connector.spec.streams)
             cancel_entries_of_earlier_table(db, stream.target_table, "the removal of its connector");
         db.run("DELETE FROM _tavro_connectors WHERE name=?", name);
     });
+    return backup;
 }
 
 struct Way {
-    std::string_view would;
-    BackupName (*detach)(Store&, const Sight&, const Connector&);
-    bool takes_long;  // so others define connectors meanwhile
-    std::string_view reattach;
+    std::string_view would, reattach;
 };
 constexpr std::string_view kReattach =
     "`connector_define` again with the same connector and stream: a kept archive becomes writable again, a purged "
@@ -180,16 +161,16 @@ constexpr std::string_view kReattach =
 constexpr Way kKeep = {
     "keep: the tables become a read-only archive marked detached_at (rows and history stay, readable); schedules and "
     "secrets are removed; views, questions and checks keep working on the frozen data",
-    keep_tables, false, kReattach};
+    kReattach};
 constexpr Way kPurge = {
     "purge: a backup is taken, the tables are dropped (history stays); every dependent that needs them answers "
     "`source_missing` (with the columns it lost) until the tool is re-attached; a master declared with "
     "optional_sources shows NULL columns",
-    purge_tables, true, kReattach};
+    kReattach};
 constexpr Way kRemove = {
     "remove: a backup is taken, the tables are dropped (history stays), and the connector goes with its scripts and "
     "connections; others may take the names of its tables",
-    remove_connector, true, "the connector is gone: `connector_define` makes it anew"};
+    "the connector is gone: `connector_define` makes it anew"};
 
 // The view is computed with full sight, so its error may quote what is hidden from the person.
 std::string refresh_master(const Caller& caller, const std::string& name) try {
@@ -266,17 +247,21 @@ Json connector_detach(LiveConnectors& live, const Caller& caller, const DetachRe
         return answer;
     }
 
-    LiveConnectors::DefinitionLock lock;
-    if (!way.takes_long) lock = live.lock_definitions(caller.store.workspace());
-    const auto backup = way.detach(caller.store, sight, connector);
-    if (lock) lock.unlock();
+    const bool drops = purge || request.remove;
+    std::optional<std::string> backup;
+    if (drops) {
+        // This takes long, so others define connectors meanwhile.
+        backup = drop_tables(caller.store, sight, connector, request.remove);
+    } else {
+        const auto lock = live.lock_definitions(caller.store.workspace());
+        keep_tables(caller.store, sight, connector);
+    }
     live.tokens.forget_connector(caller.store.workspace(), connector.name);
     record_audit(caller.store, caller.person.email, "connector_detach", request.mode, connector.name);
     answer["backup"] = or_null(backup);
     answer["history_kept"] = true;
-    const bool dropped = purge || request.remove;
-    answer["now_source_missing"] = dropped ? source_missing_list(caller.store, known) : Json::array();
-    answer["masters_refreshed"] = dropped ? refresh_masters(caller, known) : Json::array();
+    answer["now_source_missing"] = drops ? source_missing_list(caller.store, known) : Json::array();
+    answer["masters_refreshed"] = drops ? refresh_masters(caller, known) : Json::array();
     answer["reattach"] = way.reattach;
     return answer;
 }

@@ -4,7 +4,7 @@
 #include <stop_token>
 
 #include "base/json.h"
-#include "catalog/stream_tables.h"
+#include "catalog/connector_spec.h"
 #include "db/connection.h"
 #include "policy/sight.h"
 

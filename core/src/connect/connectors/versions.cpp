@@ -4,10 +4,9 @@
 
 #include "connections/connection_changes.h"
 #include "connections/schedules.h"
-#include "connections/secret_binding.h"
-#include "connections/secrets.h"
 #include "connections/stream_progress.h"
 #include "connectors/owned_tables.h"
+#include "definitions/addresses.h"
 #include "definitions/code_authors.h"
 #include "outbox/bindings.h"
 #include "policy/earlier_tables.h"

@@ -1,5 +1,3 @@
-#include "definitions/auth_rules.h"
-
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -12,6 +10,7 @@
 #include "definitions/connector.h"
 #include "definitions/headers.h"
 #include "definitions/package_checks.h"
+#include "definitions/validation.h"
 
 namespace tavro {
 
@@ -121,7 +120,7 @@ bool is_declared(JsonView spec, const Json& secret) {
 }
 
 // A member that was dropped unseen would be missed only when the sign-in fails.
-void refuse_unknown_members(JsonView auth, const Kind& kind) {
+void refuse_members_of_other_kinds(JsonView auth, const Kind& kind) {
     std::vector<std::string> names, known = {"kind", "source", "methods"};
     for (const auto& rule : kind.members) {
         names.emplace_back(rule.name);
@@ -166,7 +165,7 @@ Json check_member(JsonView spec, const Kind& kind, const Member& rule, const Jso
 Json check_auth(JsonView spec, const AddressRule& addresses, const std::stop_token& cancel) {
     const auto auth = spec["auth"];
     const auto kind = chosen_kind(spec);
-    refuse_unknown_members(auth, kind);
+    refuse_members_of_other_kinds(auth, kind);
     Json stored = {{"kind", sign_in_word(kind.kind)}};
     for (const auto& rule : kind.members) {
         const auto& value = given_value(auth, rule);

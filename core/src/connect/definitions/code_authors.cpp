@@ -19,10 +19,6 @@ const StreamSpec* origin_of_code(const ConnectorSpec& earlier, const ConnectorSp
     return renamed == earlier.streams.end() ? nullptr : &*renamed;
 }
 
-bool contains_author(const std::vector<Author>& authors, const Author& author) {
-    return std::ranges::find(authors, author) != authors.end();
-}
-
 CodeAuthors read_authors(const Json& stored) {
     CodeAuthors authors;
     for (const auto& [stream, people] : stored.items())
@@ -58,7 +54,7 @@ CodeAuthors next_code_authors(const CodeAuthors& before, const ConnectorSpec& ea
         const auto known = origin ? before.find(origin->name) : before.end();
         if (known != before.end() && stream.name != answered) people = known->second;
         const bool unchanged = origin && same_addresses && *origin->json == *stream.json;
-        if (people.empty() || (!unchanged && !contains_author(people, author))) people.push_back(author);
+        if (people.empty() || (!unchanged && std::ranges::count(people, author) == 0)) people.push_back(author);
     }
     return authors;
 }

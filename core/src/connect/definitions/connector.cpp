@@ -99,6 +99,8 @@ SignInKind sign_in_kind(const ConnectorSpec& spec) {
     return found == std::end(kSignInWords) ? SignInKind::none : SignInKind(found - kSignInWords);
 }
 
+bool uses_session(const ConnectorSpec& spec) { return sign_in_kind(spec) == SignInKind::session; }
+
 bool needs_authorization(const ConnectorSpec& spec) {
     const auto kind = sign_in_kind(spec);
     return kind == SignInKind::mcp_oauth || (kind == SignInKind::oauth2 && spec.auth.grant == "authorization_code");

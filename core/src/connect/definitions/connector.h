@@ -52,6 +52,9 @@ std::string_view sign_in_word(SignInKind kind);
 // A specification without `auth`, or with an unknown kind, signs in nowhere.
 SignInKind sign_in_kind(const ConnectorSpec& spec);
 
+// Whether the connector reaches a site as a person's browser does, with the session that they share.
+bool uses_session(const ConnectorSpec& spec);
+
 // Whether a person must sign in at the provider.
 bool needs_authorization(const ConnectorSpec& spec);
 

@@ -97,7 +97,7 @@ Json package_summary(const ConnectorSpec& spec) {
         for (const auto& scope : action["access"].texts("scopes")) add_once(scopes, scope);
         add_once(plans, action["access"]["plan"].maybe_text("name"));
     }
-    const auto* web_kind = sign_in_kind(spec) == SignInKind::session ? "site" : "api";
+    const auto* web_kind = uses_session(spec) ? "site" : "api";
     return {{"kind", is_mcp_connector(spec) ? "mcp" : web_kind},
             {"actions", actions},
             {"hosts", hosts_of(spec)},

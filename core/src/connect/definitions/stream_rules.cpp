@@ -1,5 +1,3 @@
-#include "definitions/stream_rules.h"
-
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -12,6 +10,7 @@
 #include "definitions/connector.h"
 #include "definitions/headers.h"
 #include "definitions/package_checks.h"
+#include "definitions/validation.h"
 #include "seal/seal_guard.h"
 #include "transforms/stream_transforms.h"
 

@@ -1,5 +1,3 @@
-#include "definitions/unknown_members.h"
-
 #include <fmt/format.h>
 
 #include <functional>
@@ -10,6 +8,7 @@
 #include "base/similar.h"
 #include "base/text.h"
 #include "catalog/spec_members.h"
+#include "definitions/validation.h"
 
 namespace tavro {
 

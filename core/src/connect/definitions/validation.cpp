@@ -8,11 +8,9 @@
 #include "base/json_view.h"
 #include "base/text.h"
 #include "definitions/addresses.h"
-#include "definitions/auth_rules.h"
 #include "definitions/connector.h"
 #include "definitions/headers.h"
 #include "definitions/package_checks.h"
-#include "definitions/stream_rules.h"
 
 namespace tavro {
 

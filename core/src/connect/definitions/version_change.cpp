@@ -1,5 +1,3 @@
-#include "definitions/version_change.h"
-
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -8,6 +6,7 @@
 #include "base/text.h"
 #include "definitions/connector.h"
 #include "definitions/package_checks.h"
+#include "definitions/validation.h"
 
 namespace tavro {
 

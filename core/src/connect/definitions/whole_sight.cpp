@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "catalog/system_columns.h"
-#include "catalog/visible.h"
 #include "hub/sites.h"
 #include "seal/seal_guard.h"
 

@@ -7,7 +7,6 @@
 #include "base/text.h"
 #include "connectors/definition_changes.h"
 #include "definitions/package_summary.h"
-#include "definitions/unknown_members.h"
 #include "definitions/validation.h"
 #include "definitions/whole_sight.h"
 #include "package/secret_scan.h"

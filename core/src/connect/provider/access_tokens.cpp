@@ -10,7 +10,6 @@
 #include "link/pkce.h"
 #include "provider/requests.h"
 #include "provider/secret_trial.h"
-#include "sign_in/lasting_tokens.h"
 
 namespace tavro {
 

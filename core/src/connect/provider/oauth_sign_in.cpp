@@ -6,7 +6,6 @@
 
 #include "base/text.h"
 #include "connections/connection_changes.h"
-#include "connections/connection_code.h"
 #include "connections/connections.h"
 #include "connections/made_for.h"
 #include "definitions/addresses.h"

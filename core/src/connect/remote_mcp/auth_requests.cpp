@@ -6,7 +6,6 @@
 
 #include "base/text.h"
 #include "base/version.h"
-#include "definitions/addresses.h"
 #include "net/public_address.h"
 #include "net/url.h"
 

@@ -78,15 +78,11 @@ Json catalog_entry_from_json(JsonView server) {
     return is_usable ? entry : Json();
 }
 
-std::string page_address(const std::string& service, const std::string& cursor) {
-    net::FormFields query = {{"limit", "100"}};
-    if (!cursor.empty()) query.emplace_back("cursor", cursor);
-    return fmt::format("{}/catalog/mcp?{}", service, net::form_encode(query));
-}
-
 net::Response fetch_page(net::HttpClient& http, const std::string& service, const std::string& cursor,
                          net::Headers headers, const std::stop_token& cancel) try {
-    return http.send({.url = page_address(service, cursor),
+    net::FormFields query = {{"limit", "100"}};
+    if (!cursor.empty()) query.emplace_back("cursor", cursor);
+    return http.send({.url = fmt::format("{}/catalog/mcp?{}", service, net::form_encode(query)),
                       .headers = std::move(headers),
                       .timeout = std::chrono::seconds(15),
                       .cancel = cancel,

@@ -1,5 +1,3 @@
-#include "remote_mcp/discovery.h"
-
 #include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
@@ -9,6 +7,7 @@
 #include "base/text.h"
 #include "net/http.h"
 #include "net/url.h"
+#include "remote_mcp/probe.h"
 #include "remote_mcp/refusals.h"
 #include "remote_mcp/rpc_answer.h"
 #include "remote_mcp/session.h"

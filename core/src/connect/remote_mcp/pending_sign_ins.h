@@ -35,13 +35,8 @@ std::optional<McpOAuthState> take_mcp_oauth_state(Store& store, std::string_view
 // nothing. The sign-in stays stored, because it may tell against the client.
 void cancel_mcp_sign_ins(Store& store, std::string_view address);
 
-struct ClientIdentity {
-    std::string id;
-    std::string secret = {};  // empty for a public client
-};
-
 struct RegisteredClient {
-    ClientIdentity identity;
+    TokenClient identity;
     std::vector<std::string> wanted;  // scopes, when it was registered
     std::vector<std::string> scopes;  // those of them for which the authorization server lets it ask
 };

@@ -14,10 +14,6 @@ bool match_rpc_response(const Json& message, std::uint64_t id) {
     return own.is_number_integer() && own == id && (message.contains("result") || !member(message, "error").is_null());
 }
 
-bool is_request(const Json& message) {
-    return member(message, "method").is_string() && !member(message, "id").is_null();
-}
-
 }  // namespace
 
 void RpcAnswerReader::begin(std::string_view content_type) {
@@ -72,7 +68,7 @@ void RpcAnswerReader::take_message(Json message) {
     if (response_) return;
     if (match_rpc_response(message, id_)) {
         response_ = std::move(message);
-    } else if (is_request(message)) {
+    } else if (member(message, "method").is_string() && !member(message, "id").is_null()) {
         on_request_(message);
     }
 }

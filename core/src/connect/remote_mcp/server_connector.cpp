@@ -41,12 +41,6 @@ Place place_of(db::Connection& db, std::string_view address) {
 
 bool signs_in_from_window(const ConnectorSpec& spec) { return sign_in_kind(spec) == SignInKind::mcp_oauth; }
 
-Connector new_mcp_connector(const std::string& name, const std::string& address, std::string description) {
-    const Json spec = {
-        {"mcp_url", address}, {"secrets", Json::array()}, {"streams", Json::array({placeholder_stream(name)})}};
-    return {.name = name, .spec = {name, spec}, .description = std::move(description)};
-}
-
 void change_members(Connector& connector, const Json& members) {
     Json spec = *connector.spec.json;
     spec.update(members);
@@ -55,7 +49,10 @@ void change_members(Connector& connector, const Json& members) {
 
 Connector found_or_new(Store& store, const std::string& address, std::string description) {
     auto [name, connector] = place_of(*store_reader(store), address);
-    return connector ? std::move(*connector) : new_mcp_connector(name, address, std::move(description));
+    if (connector) return std::move(*connector);
+    const Json spec = {
+        {"mcp_url", address}, {"secrets", Json::array()}, {"streams", Json::array({placeholder_stream(name)})}};
+    return {.name = name, .spec = {name, spec}, .description = std::move(description)};
 }
 
 void define_as_local_owner(LiveConnectors& live, Store& store, const Connector& connector, std::stop_token cancel) {

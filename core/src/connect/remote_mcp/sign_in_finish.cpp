@@ -14,7 +14,6 @@
 #include "remote_mcp/refusals.h"
 #include "remote_mcp/server_connector.h"
 #include "remote_mcp/sign_in.h"
-#include "sign_in/lasting_tokens.h"
 
 namespace tavro {
 

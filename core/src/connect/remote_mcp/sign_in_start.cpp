@@ -79,8 +79,8 @@ Json registration_answer(const AuthClient& client, const net::Url& endpoint, con
     throw Error("the provider refused to register Tavro");
 }
 
-ClientIdentity registered_client(const AuthClient& client, const SignInServices& services, const ProviderMeta& meta,
-                                 std::vector<std::string>& scopes) {
+TokenClient registered_client(const AuthClient& client, const SignInServices& services, const ProviderMeta& meta,
+                              std::vector<std::string>& scopes) {
     if (auto known = read_mcp_client(services.store, meta.issuer, scopes)) {
         keep_registered(scopes, known->scopes);
         return std::move(known->identity);
@@ -88,7 +88,7 @@ ClientIdentity registered_client(const AuthClient& client, const SignInServices&
     const auto wanted = scopes;
     const Json answer = registration_answer(client, client.oauth_check_provider_address(meta.registration_endpoint),
                                             services.addresses.redirect, scopes);
-    const ClientIdentity identity{JsonView(answer).text("client_id"), JsonView(answer).text("client_secret")};
+    const TokenClient identity{JsonView(answer).text("client_id"), JsonView(answer).text("client_secret")};
     if (identity.id.empty() || char_count(identity.id) > kLongestClientId)
         throw Error("the provider gave no client id");
     try {
@@ -108,8 +108,8 @@ bool is_published(const AuthClient& client, const std::string& document) try {
 }
 
 // Leaves those of the scopes that the client may ask for.
-ClientIdentity client_identity(const AuthClient& client, const SignInServices& services, const ProviderMeta& meta,
-                               std::vector<std::string>& scopes) {
+TokenClient client_identity(const AuthClient& client, const SignInServices& services, const ProviderMeta& meta,
+                            std::vector<std::string>& scopes) {
     const bool registers = !meta.registration_endpoint.empty();
     const auto& document = services.addresses.client_metadata;
     if (meta.cimd && (!registers ||

@@ -8,7 +8,6 @@
 #include "remote_mcp/pending_sign_ins.h"
 #include "remote_mcp/server_connector.h"
 #include "remote_mcp/state.h"
-#include "sign_in/lasting_tokens.h"
 
 namespace tavro {
 

@@ -6,7 +6,6 @@
 #include <string_view>
 
 #include "base/error.h"
-#include "base/json_view.h"
 #include "connections/connection_snapshot.h"
 #include "link/token_answer.h"
 #include "link/token_client.h"
@@ -15,7 +14,7 @@
 #include "sign_in/live_connectors.h"
 
 // The tokens of a sign-in to a remote MCP server. What outlives a restart stands among the connection's secrets
-// (sign_in/lasting_tokens.h), the access token in the cache. Refresh, sign-in and disconnect take the connection's turn
+// (`lasting_sign_in`), the access token in the cache. Refresh, sign-in and disconnect take the connection's turn
 // in the cache, so none undoes another.
 namespace tavro {
 

@@ -18,7 +18,6 @@
 #include "runs/column_types.h"
 #include "runs/connector_code.h"
 #include "runs/provider_binding.h"
-#include "runs/run_limits.h"
 #include "runs/stream_run.h"
 #include "runs/tool_stream.h"
 #include "store/dependencies.h"
@@ -84,13 +83,6 @@ void read_first_pages(ProviderCallContext& context, const ToolSource& source, To
         throw Error(*outcome.error);
 }
 
-Json new_connector_spec(const McpServerAccess& server, const Json& stream) {
-    Json spec = {{"mcp_url", server.address}};
-    spec.update(mcp_token_members(server.token));
-    spec["streams"] = Json::array({stream});
-    return spec;
-}
-
 Json stream_for(const ToolNames& names, const ToolSource& source, const std::vector<ToolColumn>& columns,
                 const std::vector<std::string>& key) try {
     return tool_stream(names, source.code, columns, key);
@@ -125,8 +117,10 @@ StreamSpec store_stream(LiveConnectors& live, Store& store, const McpServerAcces
                 "console",
                 join(paused, ", ")));
     } else {
-        connector_define(live, local_owner(store), name, new_connector_spec(server, stream),
-                         "Brought in from the window (Connect a company server)", cancel);
+        Json spec = mcp_token_members(server.token);
+        spec.update({{"mcp_url", server.address}, {"streams", Json::array({stream})}});
+        connector_define(live, local_owner(store), name, spec, "Brought in from the window (Connect a company server)",
+                         cancel);
     }
     auto stored = read_stream(name, stream);
     with_writer(store, local_owner(store).person.email, [&](db::Connection& db) {
@@ -145,22 +139,24 @@ class TypesOfTable {
     // takes values for which it had no place.
     bool mend(const StreamSpec& stream, std::vector<ToolColumn>& columns) {
         const auto& table = stream.target_table;
+        const auto stored_columns = columns_for_records(*store_reader(store_), stream);
         bool takes_more = false;
         for (auto& column : columns) {
-            const auto stored = type_for_records(*store_reader(store_), stream, column.name);
-            if (!stored || *stored == column.type) continue;
-            const auto wanted = std::exchange(column.type, *stored);
+            const auto found = stored_columns.find(column.name);
+            if (found == stored_columns.end() || found->second.type == column.type) continue;
+            const auto& stored = found->second.type;
+            const auto wanted = std::exchange(column.type, stored);
             if (!takes_type_of_values(*store_reader(store_), table, column.name, wanted)) continue;
             // Each has a turn of its own, since a long table takes a while.
             column.type = with_writer(store_, local_owner(store_).person.email, [&](db::Connection& db) {
                 return retype_column(db, table, column.name, wanted, column.decimals);
             });
-            if (column.type != *stored) changed_ = table;
+            if (column.type != stored) changed_ = table;
             if (column.type != "text") {
                 texts_.erase(column.name);
             } else {
                 texts_.insert(column.name);
-                takes_more = takes_more || column.type != *stored;
+                takes_more = takes_more || column.type != stored;
             }
         }
         return takes_more;

@@ -7,9 +7,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "policy/caller.h"
 #include "runs/record_mapping.h"
-#include "runs/stream_records.h"
 
 // The types of the columns that a remote tool's records fill. Nobody declares them, so they follow from the values: a
 // column holds numbers or flags where all values are such and it keeps them as they are, else texts. Whoever gives such

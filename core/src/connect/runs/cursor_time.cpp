@@ -3,10 +3,7 @@
 #include <fmt/chrono.h>
 #include <re2/re2.h>
 
-#include <algorithm>
 #include <optional>
-
-#include "base/text.h"
 
 namespace tavro {
 
@@ -48,15 +45,11 @@ std::optional<CursorTime> read_date(std::string_view text) {
                       date.size() + (clock.empty() ? 0 : 1) + clock.size() + second.size(), false};
 }
 
-std::optional<CursorTime> read_time(std::string_view text) {
-    const auto number = read_unix_time(text);
-    return number ? number : read_date(text);
-}
-
 }  // namespace
 
 std::string cursor_to_ask_from(std::string_view watermark, seconds overlap) {
-    const auto cursor = read_time(watermark);
+    auto cursor = read_unix_time(watermark);
+    if (!cursor) cursor = read_date(watermark);
     if (!cursor) return std::string(watermark);
     const auto units = 1 + (overlap + cursor->unit - seconds(1)) / cursor->unit;
     const auto time = cursor->written - units * cursor->unit;

@@ -4,10 +4,8 @@
 #include "connections/last_runs.h"
 #include "provider/provider_call.h"
 #include "provider/requests.h"
-#include "runs/deletions.h"
 #include "runs/run_log.h"
 #include "runs/run_steps.h"
-#include "sign_in/sessions.h"
 
 namespace tavro {
 
@@ -49,6 +47,13 @@ std::string_view cause_of_failure(const RunBasis& basis, const WhatCame& came) {
         return kNeedsSignIn;
     const auto is_unable = [](int status) { return status / 100 == 5; };
     return basis.provider.last_call != LastCall::answered || has_answer(came.script, is_unable) ? kUnanswered : "";
+}
+
+// Whether a table that held many rows would lose nearly all of them. Then the service has more likely taken a right
+// away, or lists something else, than deleted its records.
+bool would_lose_nearly_all(std::int64_t missing, std::int64_t brought) {
+    constexpr std::int64_t kManyRows = 20;
+    return missing + brought >= kManyRows && missing > brought * 9;
 }
 
 // Which rows count as deleted. A list that did not come in one answer may have hidden a row, so two runs in a row must

@@ -9,11 +9,9 @@
 #include "provider/requests.h"
 #include "runs/connector_code.h"
 #include "runs/cursor_time.h"
-#include "runs/page_lane.h"
 #include "runs/provider_binding.h"
 #include "runs/run_steps.h"
 #include "runs/tool_fields.h"
-#include "sign_in/sessions.h"
 #include "store/dependencies.h"
 
 namespace tavro {
@@ -194,7 +192,7 @@ class ProviderReader {
         options.dry_run = basis_.request.dry_run;
         options.query = [this](const auto& sql, const auto& parameters) { return query(sql, parameters); };
         options.sink = [this](const auto& records) { take(records); };
-        return run_connector_code(stream.code, std::move(options), plan_.mapping, file_cells_);
+        return run_connector_code(stream.code, std::move(options), plan_.mapping, &file_cells_);
     }
 
     void take(const std::vector<std::string>& records) {

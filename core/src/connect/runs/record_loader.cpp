@@ -1,7 +1,5 @@
 #include "runs/record_loader.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <iterator>
 #include <utility>
@@ -11,6 +9,7 @@
 #include "catalog/rows.h"
 #include "guard/errors.h"
 #include "runs/run_steps.h"
+#include "runs/stream_records.h"
 
 namespace tavro {
 

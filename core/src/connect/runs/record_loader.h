@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <map>
 #include <optional>
-#include <set>
 #include <span>
 #include <string>
 #include <unordered_set>
@@ -12,13 +11,11 @@
 
 #include "base/json.h"
 #include "connections/stream_progress.h"
-#include "policy/caller.h"
 #include "runs/column_types.h"
 #include "runs/kept_values.h"
 #include "runs/reading.h"
 #include "runs/record_mapping.h"
 #include "runs/sealed_rows.h"
-#include "runs/stream_records.h"
 
 namespace tavro {
 

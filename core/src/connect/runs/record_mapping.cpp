@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 
 #include "base/text.h"
 #include "base/time.h"
@@ -13,7 +12,7 @@
 #include "db/connection.h"
 #include "definitions/connector.h"
 #include "runs/cursor_time.h"
-#include "runs/deletions.h"
+#include "runs/stream_records.h"
 #include "transforms/packs.h"
 #include "transforms/script_functions.h"
 #include "transforms/stream_transforms.h"
@@ -215,15 +214,14 @@ RecordMapping record_mapping(const Store& store, db::Connection& db, const Strea
                           .raw = stream.raw,
                           .deleted_flag = stream.deleted_flag,
                           .no_value = texts_for_no_value(db, stream.target_table)};
-    for (const auto& [column, path] : paths.items())
-        mapping.columns.push_back({column, path.get<std::string>(), "text"});
-    for (auto& row :
-         db.query("SELECT name, type, role, inputs FROM _tavro_columns WHERE table_name=?", stream.target_table)) {
-        const auto column = std::ranges::find(mapping.columns, row.view(0), &MappedColumn::name);
-        if (column == mapping.columns.end()) continue;
-        column->type = type_for_records(db, stream, column->name).value();
-        column->is_learned = stream.raw && row.view(2) == kLearnedColumn;
-        column->decimals = static_cast<int>(parse_integer(row.view(3)).value_or(0));
+    const auto stored = columns_for_records(db, stream);
+    for (const auto& [name, path] : paths.items()) {
+        auto& column = mapping.columns.emplace_back(MappedColumn{name, path.get<std::string>(), "text"});
+        const auto found = stored.find(name);
+        if (found == stored.end()) continue;
+        column.type = found->second.type;
+        column.is_learned = stream.raw && found->second.is_learned;
+        column.decimals = found->second.decimals;
     }
     mapping.cursor_is_time = std::ranges::any_of(mapping.columns, [&](const MappedColumn& column) {
         const bool is_declared =

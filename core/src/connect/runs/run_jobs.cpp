@@ -31,10 +31,8 @@ Caller scheduler(Store& store) { return Caller::unbound(store, {.email = kSchedu
 struct ConnectionRun {
     std::string connection;
     std::optional<RunResult> result = {};
-    std::optional<std::string> refusal = {};  // in place of a result
-    bool lasting = false;
-    bool needs_sign_in = false;
-    bool passing = false;
+    std::optional<std::string> refusal = {};  // in place of a result, or of a later run
+    ScheduledEnd end = ScheduledEnd::finished;
     bool is_busy = false;         // somebody else runs the stream
     std::string_view cause = {};  // of the refusal, as in connections/last_runs.h
 
@@ -44,25 +42,21 @@ struct ConnectionRun {
     }
 };
 
-bool is_cut_short(const ConnectionRun& run) { return run.refusal ? run.passing : run.result->cut_short; }
-
-bool refused_for_good(const std::vector<ConnectionRun>& runs) {
-    return std::ranges::all_of(runs, &ConnectionRun::lasting);
-}
-
 ScheduledEnd end_of(const std::vector<ConnectionRun>& runs) {
-    if (refused_for_good(runs)) return ScheduledEnd::refused;
-    return std::ranges::any_of(runs, is_cut_short) ? ScheduledEnd::cut_short : ScheduledEnd::finished;
+    if (std::ranges::all_of(runs, [](const auto& run) { return run.end == ScheduledEnd::refused; }))
+        return ScheduledEnd::refused;
+    return std::ranges::count(runs, ScheduledEnd::cut_short, &ConnectionRun::end) > 0 ? ScheduledEnd::cut_short
+                                                                                      : ScheduledEnd::finished;
 }
 
 // Names the last refusal, else the first run that was not "ok". A refusal that pauses the schedule is given whole,
 // because it ends with what a person has to do. A renewed sign-in switches the schedule on again.
 std::string summary_of(const std::vector<ConnectionRun>& runs) {
-    if (refused_for_good(runs)) {
+    if (end_of(runs) == ScheduledEnd::refused) {
         const auto& last = runs.back();
         return fmt::format("refused: {}: {} ({})", last.connection, *last.refusal,
-                           last.needs_sign_in ? "the schedule then goes on by itself"
-                                              : "afterwards, a person enables the schedule again");
+                           last.cause == kNeedsSignIn ? "the schedule then goes on by itself"
+                                                      : "afterwards, a person enables the schedule again");
     }
     std::string summary = "ok";
     for (const auto& run : runs)
@@ -83,12 +77,17 @@ std::optional<ConnectionRun> run_connection(const RunServices& services, Store& 
         // Whoever has entered other secrets meanwhile waits for a run with them.
         if (connection.exists && !cancel.stop_requested() && !still_current(*store_reader(store), before))
             return run_connection(services, store, key, cancel);
-        // Where the sign-in was lost meanwhile, no later run could begin.
         if (connection.exists) run.refusal = known_refusal(services.providers, store, connection);
-        run.lasting = run.needs_sign_in = run.refusal.has_value();
+        if (run.refusal) {
+            // The sign-in was lost meanwhile, so no later run could begin.
+            run.end = ScheduledEnd::refused;
+            run.cause = kNeedsSignIn;
+        } else if (run.result->cut_short) {
+            run.end = ScheduledEnd::cut_short;
+        }
     } catch (const SignInNeeded& refusal) {
         run.refusal = refusal.what();
-        run.lasting = run.needs_sign_in = true;
+        run.end = ScheduledEnd::refused;
         run.cause = kNeedsSignIn;
     } catch (const SignInOver& refusal) {
         run.refusal = refusal.what();
@@ -97,7 +96,7 @@ std::optional<ConnectionRun> run_connection(const RunServices& services, Store& 
         return std::nullopt;
     } catch (const LastingRefusal& refusal) {
         run.refusal = refusal.what();
-        run.lasting = true;
+        run.end = ScheduledEnd::refused;
     } catch (const StreamIsBusy& busy) {
         if (!busy.by_schedule && services.running.wait_until_free(store.workspace(), key, cancel))
             return run_connection(services, store, key, cancel);
@@ -105,11 +104,11 @@ std::optional<ConnectionRun> run_connection(const RunServices& services, Store& 
         run.is_busy = true;
     } catch (const TemporaryFailure& failure) {
         run.refusal = failure.what();
-        run.passing = true;
+        run.end = ScheduledEnd::cut_short;
         run.cause = kUnanswered;
     } catch (const Error& refusal) {
         run.refusal = refusal.what();
-        run.passing = is_unfinished(refusal);
+        if (is_unfinished(refusal)) run.end = ScheduledEnd::cut_short;
     }
     return run;
 }

@@ -80,6 +80,16 @@ std::optional<std::string> unmapped_list(const RunResult& run) {
     return text_list_json(std::vector(fields.begin(), fields.end()));
 }
 
+OpenedRun insert_run(db::Connection& db, const std::string& actor, const StreamKey& key, std::string_view table,
+                     std::int64_t version, bool dry_run) {
+    db.run(
+        "INSERT INTO _tavro_connector_runs(connector,stream,table_name,error_tables,version,dry_run,status,actor,"
+        "connection) VALUES(?1,?2,?3,?3,?4,?5,'running',?6,?7)",
+        key.connector, key.stream, table, version, dry_run, actor, key.connection);
+    const auto id = db.last_insert_id();
+    return {id, db.find<std::string>("SELECT started FROM _tavro_connector_runs WHERE id=?", id).value()};
+}
+
 }  // namespace
 
 OpenedRun record_run_start(Store& store, const std::string& actor, const StreamKey& key, std::string_view table,
@@ -92,12 +102,7 @@ OpenedRun record_run_start(Store& store, const std::string& actor, const StreamK
                    "the end of this run could not be recorded", key.connector, key.stream, key.connection);
         }
         forget_versions(db);
-        db.run(
-            "INSERT INTO _tavro_connector_runs(connector,stream,table_name,error_tables,version,dry_run,status,actor,"
-            "connection) VALUES(?,?,?,?,?,?,'running',?,?)",
-            key.connector, key.stream, table, table, version, dry_run, actor, key.connection);
-        const auto id = db.last_insert_id();
-        return OpenedRun{id, db.find<std::string>("SELECT started FROM _tavro_connector_runs WHERE id=?", id).value()};
+        return insert_run(db, actor, key, table, version, dry_run);
     });
 }
 
@@ -142,11 +147,9 @@ void record_refused_run(Store& store, const std::string& actor, const StreamKey&
         const auto connector = find_connector(db, key.connector);
         const auto* stream = connector ? find_stream(connector->spec, key.stream) : nullptr;
         if (!stream) return;
-        db.run(
-            "INSERT INTO _tavro_connector_runs(connector,stream,table_name,error_tables,version,dry_run,status,actor,"
-            "connection,complete,error,cause) VALUES(?,?,?,?,?,0,'failed',?,?,0,?,nullif(?,''))",
-            key.connector, key.stream, stream->target_table, stream->target_table, connector->version, actor,
-            key.connection, reason, cause);
+        const auto run = insert_run(db, actor, key, stream->target_table, connector->version, /*dry_run=*/false);
+        db.run("UPDATE _tavro_connector_runs SET status='failed', complete=0, error=?, cause=nullif(?,'') WHERE id=?",
+               reason, cause, run.id);
     });
 }
 

@@ -4,10 +4,11 @@
 
 #include <algorithm>
 
+#include "catalog/stream_tables.h"
 #include "catalog/visible.h"
 #include "connections/schedules.h"
 #include "definitions/code_authors.h"
-#include "runs/run_limits.h"
+#include "runs/connector_code.h"
 #include "runs/tool_fields.h"
 #include "seal/seal_guard.h"
 #include "store/registry.h"
@@ -51,15 +52,8 @@ bool check_table(db::Connection& db, const StreamSpec& shape) {
     return true;
 }
 
-void check_dry_run(db::Connection& db, const Connector& connector, std::string_view stream) {
-    if (last_clean_dry_run_version(db, connector.name, stream) == connector.version) return;
-    throw Error(
-        fmt::format("no successful dry run for {}.{} in version {}: `connector_run(dry_run=true)` first (and it must "
-                    "end as 'ok'). Any modification of the connector invalidates it.",
-                    connector.name, stream, connector.version));
-}
-
 unsigned call_budget(const StreamSpec& stream, const RunRequest& request) {
+    constexpr std::int64_t kUsualCalls = 200, kMostCalls = 1000;
     const auto asked = request.max_pages.value_or(stream.max_pages.value_or(kUsualCalls));
     return std::clamp<std::int64_t>(asked, 1, request.dry_run ? kTrialCalls : kMostCalls);
 }
@@ -80,7 +74,11 @@ RunPlan checked_plan(Store& store, db::Connection& db, const RunRequest& request
     check_fetch_transforms(db, plan.stream);
     plan.sealed = check_table(db, plan.stream);
     if (!request.dry_run) {
-        check_dry_run(db, plan.snapshot.connector, key.stream);
+        if (!has_clean_dry_run(db, key.connector, key.stream))
+            throw Error(fmt::format(
+                "no successful dry run for {}.{} in version {}: `connector_run(dry_run=true)` first (and it "
+                "must end as 'ok'). Any modification of the connector invalidates it.",
+                key.connector, key.stream, plan.snapshot.connector.version));
         // A policy may have begun to read the table since they wrote the code.
         for (const auto& author : plan.authors)
             refuse_deciding_table(as_caller(store, author).sight(), plan.stream.target_table);

@@ -4,7 +4,6 @@
 #include <optional>
 
 #include "base/error.h"
-#include "catalog/stream_tables.h"
 #include "connections/connection_snapshot.h"
 #include "connections/stream_progress.h"
 #include "policy/author.h"

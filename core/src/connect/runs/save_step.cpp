@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "provider/masked_texts.h"
 #include "runs/cursor_time.h"
-#include "runs/deletions.h"
 #include "runs/run_steps.h"
 
 namespace tavro {

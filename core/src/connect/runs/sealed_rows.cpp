@@ -15,7 +15,6 @@
 #include "defs/views.h"
 #include "guard/agent_write.h"
 #include "runs/arrivals.h"
-#include "runs/deletions.h"
 #include "runs/rounded_ids.h"
 #include "runs/run_log.h"
 #include "store/versions.h"
@@ -30,9 +29,8 @@ void require_open_record(db::Connection& db, const StreamRun& run) {
             fmt::format("'{}' was detached while this run went on: run the stream again", run.shape.connector));
 }
 
-using RunWrite = std::function<void(const WriterLock&, db::Connection&)>;
-
-void write_for_run(const Caller& caller, const StreamRun& run, bool dry_run, const RunWrite& body) {
+void write_for_run(const Caller& caller, const StreamRun& run, bool dry_run,
+                   const std::function<void(const WriterLock&, db::Connection&)>& body) {
     WriterLock writer(caller.store, caller.person.email);
     db::WriteTransaction transaction(writer.db());
     require_open_record(writer.db(), run);
@@ -53,11 +51,6 @@ void write_as_stream(db::Connection& db, const Caller& caller, const StreamRun& 
 std::vector<std::string> key_of(const StreamSpec& shape) {
     if (shape.connection_in_key) return {"_source_id", "_connection"};
     return {"_source_id"};
-}
-
-std::string lookup_sql(const StreamRun& run) {
-    return fmt::format("SELECT _rowid_ FROM {} WHERE {}=?", sql::ident(run.shape.target_table),
-                       join(key_of(run.shape), "=? AND "));
 }
 
 // The statements below take the values of a row in its order. Those that change a stored row then take its number. All
@@ -114,7 +107,10 @@ std::string overwrite_older_sql(const StreamRun& run, const Json& row) {
 class StreamRowWriter {
   public:
     StreamRowWriter(db::Connection& db, const StreamRun& run)
-        : db_(db), run_(run), lookup_(db.prepare(lookup_sql(run))) {}
+        : db_(db),
+          run_(run),
+          lookup_(db.prepare(fmt::format("SELECT _rowid_ FROM {} WHERE {}=?", sql::ident(run.shape.target_table),
+                                         join(key_of(run.shape), "=? AND ")))) {}
 
     // False for a row that keeps its values, because it waits for the provider or may have a newer version.
     bool write(const Json& row) {
@@ -163,17 +159,7 @@ void set_import_id(db::Connection& db, const StreamRun& run, const Json& source_
            import_id, run.connection, source_ids);
 }
 
-// Gives how many of the first rows are dealt with, and the numbers of those that keep their values.
-std::size_t upsert(const WriterLock& lock, db::Connection& db, const StreamRun& run, std::span<const Json> rows,
-                   std::vector<std::size_t>& unwritten) {
-    StreamRowWriter writer(db, run);
-    std::size_t done = 0;
-    for (; done < rows.size() && (done == 0 || !lock.wanted()); ++done)
-        if (!writer.write(rows[done])) unwritten.push_back(done);
-    return done;
-}
-
-// Gives how many of them the next run must read again.
+// For the rows that keep their values, by their numbers. Gives how many of them the next run must read again.
 std::size_t judge(db::Connection& db, const StreamRun& run, std::span<const Json> rows,
                   std::span<const std::size_t> unwritten) {
     if (unwritten.empty()) return 0;
@@ -221,6 +207,12 @@ std::int64_t mark_seen(db::Connection& db, const StreamRun& run) {
 std::int64_t mark_deleted(db::Connection& db, const StreamRun& run, const std::string& rows,
                           const auto&... parameters) {
     return update_in_slices(db, run.shape.target_table, "_deleted_at=datetime('now')", rows, parameters...);
+}
+
+// The condition for the rows that `count_missing_rows` counts. It takes the run's connection and id.
+std::string missing_rows(const StreamRun& run) {
+    return "_connection=? AND _deleted_at IS NULL AND _sync_state='synced' AND _import_id IS NOT ? AND " +
+           no_version_noted(run) + " AND " + is_of_earlier_source(run) + " IS NOT true";
 }
 
 // A row without the id of a run has come from the provider by another way. Where a later run must miss it too, it gets
@@ -309,7 +301,11 @@ UpsertedRows sealed_rows_upsert(const Caller& caller, const StreamRun& run, std:
     write_for_run(caller, run, dry_run, [&](const WriterLock& lock, db::Connection& db) {
         stream_columns_take_types(db, run.shape);
         restore_rounded_ids(db, run, rows);
-        write_as_stream(db, caller, run, [&] { result.count = upsert(lock, db, run, rows, unwritten); });
+        write_as_stream(db, caller, run, [&] {
+            StreamRowWriter writer(db, run);
+            for (auto& done = result.count; done < rows.size() && (done == 0 || !lock.wanted()); ++done)
+                if (!writer.write(rows[done])) unwritten.push_back(done);
+        });
         result.to_read_again = judge(db, run, rows, unwritten);
     });
     return result;
@@ -327,6 +323,12 @@ void sealed_rows_empty(const Caller& caller, const StreamRun& run, const std::ve
                              run.connection, run.id);
         });
     });
+}
+
+std::int64_t count_missing_rows(db::Connection& db, const StreamRun& run) {
+    const auto sql =
+        fmt::format("SELECT count(*) FROM {} WHERE {}", sql::ident(run.shape.target_table), missing_rows(run));
+    return db.count(sql, run.connection, run.id);
 }
 
 Settlement sealed_rows_settle(const Caller& caller, const StreamRun& run, const DeletedRows& deleted) {

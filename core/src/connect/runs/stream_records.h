@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -13,6 +12,11 @@ namespace tavro {
 
 // The `_source_id` of the row: its key, or the JSON list of the key's values where they are several.
 std::string record_id(const StreamSpec& stream, const Json& row);
+
+// What the provider's mark of a deleted record says, which is a flag or a time of its own: null while the record is
+// there, else the time of its deletion. A flag tells no time, so that is `now`. Any other word, such as "off" or
+// "archived", leaves it there.
+Json deletion_time(const Json& mark, const std::string& now);
 
 // The row that a run writes: the mapped one, which must hold the key, with its system values.
 Json map_stream_record(const StreamRun& run, Json mapped, const std::optional<Json>& raw);

@@ -1,5 +1,3 @@
-#include "runs/tool_names.h"
-
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -8,6 +6,7 @@
 #include "catalog/stream_tables.h"
 #include "definitions/connector.h"
 #include "remote_mcp/server_connector.h"
+#include "runs/tool_stream.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {

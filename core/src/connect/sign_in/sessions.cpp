@@ -39,46 +39,7 @@ bool may_share(const Caller& sharer, const Connector& connector, const Connector
            !session_refusal(sharer, connector);
 }
 
-// The session is taken from the hub while the writer is held. A save that had to wait for it therefore stores neither
-// an older session over a newer one, nor one that was forgotten meanwhile.
-void save_shared(LiveConnectors& live, const Caller& sharer, const std::string& host,
-                 const std::optional<std::string>& only_connector) {
-    Store& store = sharer.store;
-    const auto& person = sharer.person;
-    std::vector<std::string> saved, refused;
-    with_writer(store, person.email, [&](db::Connection& db) {
-        const auto session = live.hub.shared_sessions.hub_shared_session(person.email, store.workspace(), host);
-        if (!session) return;
-        for (const auto& connector : all_connectors(db)) {
-            const auto address = session_address(connector.spec);
-            if (!address || host_name(*address) != host || (only_connector && connector.name != only_connector))
-                continue;
-            if (!may_share(sharer, connector, connection_secrets(db, connector.name, kDefaultConnection))) {
-                refused.push_back(connector.name);
-                continue;
-            }
-            const auto& auth = connector.spec.auth;
-            save_entered_secrets(db, connector, kDefaultConnection,
-                                 {{auth.cookies_secret, session->cookies},
-                                  {auth.headers_secret, session->headers},
-                                  {kOwnerEntry, person.email}});
-            saved.push_back(connector.name);
-        }
-    });
-    for (const auto& name : saved) {
-        forget_winner(live, store, name);
-        record_audit(store, person.email, "session_shared", "ok", name);
-    }
-    for (const auto& name : refused) record_audit(store, person.email, "session_shared", "refused", name);
-}
-
 }  // namespace
-
-bool uses_session(const ConnectorSpec& spec) { return sign_in_kind(spec) == SignInKind::session; }
-
-bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets) {
-    return secrets.contains(spec.auth.cookies_secret);
-}
 
 std::string session_owner(BrowserHub& hub, const Store& store, const ConnectorSecrets& secrets,
                           const std::string& person) {
@@ -111,13 +72,42 @@ SessionEntries session_headers(const ConnectionSnapshot& snapshot) {
     return entries_of(snapshot.auth_secret(&AuthSpec::headers_secret));
 }
 
-void save_shared_session(LiveConnectors& live, const Caller& sharer, const std::string& host) {
-    save_shared(live, sharer, host, std::nullopt);
+// The session is taken from the hub while the writer is held. A save that had to wait for it therefore stores neither
+// an older session over a newer one, nor one that was forgotten meanwhile.
+void save_shared_session(LiveConnectors& live, const Caller& sharer, const std::string& host,
+                         const std::optional<std::string>& only_connector) {
+    Store& store = sharer.store;
+    const auto& person = sharer.person;
+    std::vector<std::string> saved, refused;
+    with_writer(store, person.email, [&](db::Connection& db) {
+        const auto session = live.hub.shared_sessions.hub_shared_session(person.email, store.workspace(), host);
+        if (!session) return;
+        for (const auto& connector : all_connectors(db)) {
+            const auto address = session_address(connector.spec);
+            if (!address || host_name(*address) != host || (only_connector && connector.name != only_connector))
+                continue;
+            if (!may_share(sharer, connector, connection_secrets(db, connector.name, kDefaultConnection))) {
+                refused.push_back(connector.name);
+                continue;
+            }
+            const auto& auth = connector.spec.auth;
+            save_entered_secrets(db, connector, kDefaultConnection,
+                                 {{auth.cookies_secret, session->cookies},
+                                  {auth.headers_secret, session->headers},
+                                  {kOwnerEntry, person.email}});
+            saved.push_back(connector.name);
+        }
+    });
+    for (const auto& name : saved) {
+        forget_winner(live, store, name);
+        record_audit(store, person.email, "session_shared", "ok", name);
+    }
+    for (const auto& name : refused) record_audit(store, person.email, "session_shared", "refused", name);
 }
 
 void save_shared_session_of(LiveConnectors& live, const Caller& sharer, const Connector& connector) {
     if (const auto address = session_address(connector.spec))
-        save_shared(live, sharer, host_name(*address), connector.name);
+        save_shared_session(live, sharer, host_name(*address), connector.name);
 }
 
 Json connector_lane(LiveConnectors& live, Store& store, std::string_view connector, std::string_view lane) {

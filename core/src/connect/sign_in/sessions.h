@@ -14,9 +14,6 @@
 // kept in the secrets of the connection "default": cookies and headers as JSON texts, and the person as its owner.
 namespace tavro {
 
-bool uses_session(const ConnectorSpec& spec);
-bool holds_session(const ConnectorSpec& spec, const ConnectorSecrets& secrets);
-
 // As whom a person reads the site: as whoever has shared the session. While nobody has, as themselves, if their browser
 // is connected, or else as the only one in the workspace whose browser is. Empty when there is none, or several.
 std::string session_owner(BrowserHub& hub, const Store& store, const ConnectorSecrets& secrets,
@@ -36,7 +33,8 @@ SessionEntries session_headers(const ConnectionSnapshot& snapshot);
 
 // Stores what the person shares for the host at this moment into every session connector of that host. Sharing needs
 // `write`, and `schema` where a connector has another person's session: the next run reads as whoever shared.
-void save_shared_session(LiveConnectors& live, const Caller& sharer, const std::string& host);
+void save_shared_session(LiveConnectors& live, const Caller& sharer, const std::string& host,
+                         const std::optional<std::string>& only_connector = {});
 
 // The same for one connector that was just defined: people share during the demonstration, before it exists.
 void save_shared_session_of(LiveConnectors& live, const Caller& sharer, const Connector& connector);

@@ -221,21 +221,23 @@ void take_type(db::Connection& db, std::string_view table, std::string_view colu
 
 }  // namespace
 
-std::optional<std::string> type_for_records(db::Connection& db, const StreamSpec& stream, std::string_view column) {
+std::map<std::string, ColumnForRecords> columns_for_records(db::Connection& db, const StreamSpec& stream) {
+    std::map<std::string, ColumnForRecords> columns;
     for (auto& row :
-         db.query("SELECT type, role FROM _tavro_columns WHERE table_name=? AND name=?", stream.target_table, column)) {
-        const bool is_declared = row.view(1) == kDeclaredColumn && stream.types.contains(column);
-        return is_declared ? stream.type_of(column) : row.text(0);
+         db.query("SELECT name, type, role, inputs FROM _tavro_columns WHERE table_name=?", stream.target_table)) {
+        const bool is_declared = row.view(2) == kDeclaredColumn && stream.types.contains(row.view(0));
+        columns[row.text(0)] = {is_declared ? stream.type_of(row.view(0)) : row.text(1), row.view(2) == kLearnedColumn,
+                                static_cast<int>(row.integer(3))};
     }
-    return std::nullopt;
+    return columns;
 }
 
 void stream_columns_take_types(db::Connection& db, const StreamSpec& stream) {
     const auto& table = stream.target_table;
     for (const auto& column :
          db.texts("SELECT name FROM _tavro_columns WHERE table_name=? AND role=?", table, kDeclaredColumn))
-        if (const auto type = type_for_records(db, stream, column); type != type_of_column(db, table, column))
-            take_type(db, table, column, *type);
+        if (stream.types.contains(column) && stream.type_of(column) != type_of_column(db, table, column))
+            take_type(db, table, column, stream.type_of(column));
 }
 
 void stream_active_view_create(db::Connection& db, std::string_view table) {

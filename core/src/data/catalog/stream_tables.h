@@ -34,9 +34,13 @@ std::vector<std::string> stream_table_extend(db::Connection& db, const StreamSpe
 // The roles of a column whose type followed from the values of a remote tool, and of one to which somebody has given
 // another type since. No other column changes its type.
 inline constexpr std::string_view kLearnedColumn = "learned", kDeclaredColumn = "declared";
-// The type in which the next records fill a column of the stream's table: a declared one takes its new type only with
-// them. Absent for a column that the table lacks.
-std::optional<std::string> type_for_records(db::Connection& db, const StreamSpec& stream, std::string_view column);
+// A column of a stream's table as the next records fill it: a declared one takes its new type only with them.
+struct ColumnForRecords {
+    std::string type;
+    bool is_learned;
+    int decimals;  // of a learned column's texts of numbers, behind the point
+};
+std::map<std::string, ColumnForRecords> columns_for_records(db::Connection& db, const StreamSpec& stream);
 
 // The index by which a row is found that has the values of the stream's key columns. Only tables with write-back need
 // it.

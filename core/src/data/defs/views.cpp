@@ -11,6 +11,7 @@
 #include "defs/visible_definitions.h"
 #include "guard/errors.h"
 #include "guard/read.h"
+#include "policy/hidden_copies.h"
 #include "store/dependencies.h"
 #include "store/purged_tables.h"
 #include "store/row_buffer.h"
@@ -59,24 +60,30 @@ Json try_as(const Caller& caller, const std::string& select, const std::vector<s
     return sql_guard_read(caller, select_from("*", readable) + " LIMIT 0", Json::array(), 1).at("columns");
 }
 
-// try_as has judged the SQL already, but a view beneath it may have been redefined since, so that one of its names now
-// means a hidden column. Inside the connection's transaction nothing changes any more.
+// A persisted view is computed from the stored values, and one hidden column of a table hides every such view over it,
+// also from its author. try_as has judged the SQL already, but a view beneath it may have been redefined since. Inside
+// the connection's transaction nothing changes any more.
 void require_readable(db::Connection& db, const Person& person, const std::string& select) {
     Refusals reasons;
-    // A column that the person reads as NULL is refused too, because the view would be computed from its stored values.
-    const auto allows = read_authorizer(with_hidden_views(db, person), {}, reasons);
-    const auto judge = [&](const auto& action) { return allows(action) == SQLITE_OK ? SQLITE_OK : SQLITE_DENY; };
+    const auto reader = with_hidden_copies(db, person);
+    const auto allows = read_authorizer(reader, {}, reasons);
+    const auto judge = [&](const auto& action) {
+        return allows(action) == SQLITE_OK && !hides_part_of(reader, action.first) ? SQLITE_OK : SQLITE_DENY;
+    };
     try {
         db::authorized(db, judge, [&] { db::within_limits(db, db::kQueryTime, [&] { db.prepare(select); }); });
     } catch (const db::Error& error) {
-        throw Error(fmt::format("persisted view refused: {}", is_refused(error) ? kHiddenInView : error.message()));
+        throw Error(fmt::format("persisted view refused: {}",
+                                is_refused(error)
+                                    ? "part of what it reads is hidden from you, and so its rows would be. "
+                                      "Define a plain view (materialize=false)"
+                                    : error.message()));
     }
 }
 
 // The rows of a persisted view, computed without the writer. Where they are many, they are also written already, and
 // only have to take the place of the earlier ones.
 struct RowsAhead {
-    std::chrono::steady_clock::time_point begin;
     Clock::time_point time;
     std::string select;
     std::optional<std::string> versions;  // of what they were computed from
@@ -92,15 +99,14 @@ auto refusing_persisted(Body&& body) try {
 }
 
 RowsAhead read_ahead(const Caller& caller, db::Connection& reader, const std::string& select,
-                     std::chrono::seconds limit, std::chrono::steady_clock::time_point begin,
-                     const std::optional<std::string>& versions) {
+                     std::chrono::seconds limit, const std::optional<std::string>& versions) {
     return refusing_persisted([&] {
         return db::within_limits(
             reader, limit,
             [&]() -> RowsAhead {
                 const auto start = Clock::now();
                 auto rows = reader.prepare(select);
-                return {begin, start, select, versions, RowBuffer(caller.store, rows)};
+                return {start, select, versions, RowBuffer(caller.store, rows)};
             },
             caller.cancel);
     });
@@ -136,13 +142,12 @@ auto write_with_rows_ahead(const Caller& caller, const std::string& select, cons
     for (int tries = 0; tries < kTries; ++tries) {
         std::string definitions;
         auto ahead = [&] {
-            const auto begin = std::chrono::steady_clock::now();
             auto reader = store_reader(caller.store);
             const db::Transaction snapshot(*reader);
             const auto readable = without_purged_sources(*reader, select, optional);
             require_readable(*reader, caller.person, readable);
             definitions = definitions_read(*reader, readable);
-            return read_ahead(caller, *reader, readable, limit, begin, versions_read(*reader, readable));
+            return read_ahead(caller, *reader, readable, limit, versions_read(*reader, readable));
         }();
         if (ahead.rows.is_large()) write_ahead(caller, ahead);
         const Result result = with_writer(caller.store, caller.person.email, [&](db::Connection& writer) -> Result {
@@ -184,7 +189,6 @@ Computed materialize_view(db::Connection& writer, const Caller& caller, const st
         "_tavro_matviews(name,sql,refreshed_at,rows,duration_ms,defined_by,versions,updated_at) "
         "VALUES(?,?,?,?,?,?,?,datetime('now'))",
         name, select, utc_text(ahead.time), rows, duration, caller.person.email, ahead.versions);
-    caller.store.view_beginnings[name] = ahead.begin;
     return {rows, duration};
 }
 
@@ -268,7 +272,7 @@ PersistedView persisted_view(Store& store, VisibleDefinitions* visible, const st
     auto db = store_reader(store);
     if (const auto select = db->find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name)) {
         PersistedView view{*select, optional_sources(*db, name)};
-        if (!visible || visible->contains(without_purged_sources(*db, view.select, view.optional_sources))) return view;
+        if (!visible || visible->contains_view(name)) return view;
     }
     throw Error(fmt::format("'{}' is not a persisted view (define it with materialize=true)", name));
 }
@@ -292,7 +296,10 @@ Computed refresh_as(const Caller& caller, const std::string& name, std::chrono::
             throw Error(fmt::format("'{}' was redefined while it was refreshed: its rows are those of then", name));
         // Of several callers who compute the rows at once, the newest has whoever began last, and not whoever is done
         // last.
-        if (caller.store.view_beginnings[name] > ahead.begin) return shown_rows(writer, name);
+        constexpr const char* kNewer = R"sql(
+SELECT count(*) FROM _tavro_matviews, json_each(versions) AS shown JOIN json_each(?) AS computed USING(key)
+WHERE name=? AND shown.value>computed.value)sql";
+        if (writer.count(kNewer, ahead.versions, name) > 0) return shown_rows(writer, name);
         writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
         return materialize_view(writer, caller, name, select, optional, ahead);
     });

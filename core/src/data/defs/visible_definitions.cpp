@@ -9,6 +9,7 @@
 #include "db/sql.h"
 #include "defs/questions.h"
 #include "guard/errors.h"
+#include "policy/hidden_copies.h"
 #include "store/dependencies.h"
 
 namespace tavro {
@@ -28,11 +29,12 @@ CallerReader reader_of(const Caller& caller) {
 }  // namespace
 
 VisibleDefinitions::VisibleDefinitions(const Caller& caller)
-    : store_(caller.store), sight_(caller.sight()), bound_(caller.policy().applies()), reader_(reader_of(caller)) {
-    if (bound_) return;
-    const auto reader = with_hidden_views(*reader_.db, caller.person);
-    for (const auto& entry : reader.hidden) hidden_.insert(ascii_lower(entry.substr(0, entry.find('.'))));
-    if (!hidden_.empty()) reader_.db->set_authorizer(read_authorizer(reader, {}, reasons_));
+    : store_(caller.store),
+      sight_(caller.sight()),
+      person_(with_hidden_copies(*store_reader(caller.store), caller.person)),
+      bound_(caller.policy().applies()),
+      reader_(reader_of(caller)) {
+    if (!bound_ && !person_.hidden.empty()) reader_.db->set_authorizer(read_authorizer(person_, {}, reasons_));
 }
 
 db::Statement VisibleDefinitions::compile(std::string_view sql) {
@@ -46,7 +48,7 @@ db::Statement VisibleDefinitions::compile(std::string_view sql) {
 }
 
 bool VisibleDefinitions::contains(std::string_view sql) {
-    if (!bound_ && hidden_.empty()) return true;
+    if (sight_.sees_everything()) return true;
     try {
         compile(sql);
         return true;
@@ -54,10 +56,15 @@ bool VisibleDefinitions::contains(std::string_view sql) {
         // Nobody knows what the rest of it reads, so it counts as hidden.
         return false;
     } catch (const db::Error& error) {
-        if (bound_ || is_refused(error)) return false;
-        const auto words = sql::words(sql);
-        return std::ranges::none_of(words, [&](const auto& word) { return hidden_.contains(word); });
+        return !bound_ && !is_refused(error) && !names_hidden(sql);
     }
+}
+
+bool VisibleDefinitions::names_hidden(std::string_view sql) const {
+    auto db = store_reader(store_);
+    return std::ranges::any_of(with_recorded_sources(*db, sql::words(sql)), [&](const auto& name) {
+        return hides_part_of(person_, name) || (sql::table_exists(*db, name) && !sight_.sees_every_column(name));
+    });
 }
 
 bool VisibleDefinitions::contains_view(std::string_view name) { return contains(read_of(name)); }
@@ -91,12 +98,7 @@ bool VisibleDefinitions::hides(std::string_view sql) {
         return true;
     } catch (const db::Error&) {
         // Nobody can read it now. That must not open what rests on a hidden table to whoever did not see it before.
-        constexpr std::string_view kTables = R"sql(
-            WITH RECURSIVE named(name) AS (SELECT value FROM json_each(?) UNION SELECT lower(depends_on)
-                FROM named JOIN _tavro_deps ON lower(object)=name AND kind IN ('view','matview'))
-            SELECT t.name FROM named JOIN _tavro_tables t ON lower(t.name)=named.name AND t.kind='table')sql";
-        const auto tables = db->texts(kTables, Json(sql::words(sql)));
-        return !std::ranges::all_of(tables, [&](const auto& table) { return sight_.sees_every_column(table); });
+        return names_hidden(sql);
     }
 }
 

@@ -23,8 +23,8 @@ class VisibleDefinitions {
     explicit VisibleDefinitions(const Caller& caller);
     VisibleDefinitions(const VisibleDefinitions&) = delete;
 
-    // Whether the person may read what the SQL reads. SQL that no longer compiles is judged by its words for a person
-    // with hidden entries, and is never visible under an access policy.
+    // Whether the person may read what the SQL reads. SQL that no longer compiles is judged by the names in it for a
+    // person with hidden entries, and is never visible under an access policy.
     bool contains(std::string_view sql);
     bool contains_view(std::string_view name);
     // The columns of a view as the person reads it; absent where they cannot.
@@ -41,10 +41,12 @@ class VisibleDefinitions {
   private:
     // Throws Unfinished where the policies for a table that the SQL reads are being checked.
     db::Statement compile(std::string_view sql);
+    // Whether something is kept from the person of what the SQL names, or of what that reads.
+    bool names_hidden(std::string_view sql) const;
 
     Store& store_;
-    const Sight& sight_;            // the caller's
-    std::set<std::string> hidden_;  // tables and views in lower case
+    const Sight& sight_;   // the caller's
+    const Person person_;  // with what is hidden from them
     Refusals reasons_;
     const bool bound_;
     CallerReader reader_;  // carries the person's rules; has views where a policy binds them

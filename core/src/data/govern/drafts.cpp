@@ -62,14 +62,24 @@ void refuse_conflicts(db::Connection& db, const PolicyProposal& proposal) {
                         proposal.principal, *other));
 }
 
-// A policy is for tables. An agent that names a view which it sees is told so.
+// The tables whose rows the view shows.
+std::vector<std::string> tables_behind(db::Connection& db, const std::string& view) {
+    std::vector<std::string> tables;
+    for (const auto& name : with_recorded_sources(db, sources_of(db, "SELECT * FROM " + sql::ident(view))))
+        if (db.count("SELECT count(*) FROM _tavro_tables WHERE name=? AND kind='table'", name) > 0)
+            tables.push_back(name);
+    return tables;
+}
+
+// A policy is for tables. An agent that names a view which it sees is told so, with the tables to name instead.
 void explain_views(const Caller& caller, std::vector<SpecError>& errors) {
     auto db = store_reader(caller.store);
     for (auto& error : errors) {
         const auto name = table_at(error.path);
         const bool is_view = db->count("SELECT count(*) FROM _tavro_tables WHERE name=? AND kind='view'", name) > 0;
         if (is_view && VisibleDefinitions(caller).contains_view(name))
-            error.message = fmt::format("'{}' is a view, and policies are for tables: name those that it reads", name);
+            error.message = fmt::format("'{}' is a view, and policies are for tables: it reads {}", name,
+                                        join(tables_behind(*db, name), ", "));
     }
 }
 

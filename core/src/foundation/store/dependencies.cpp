@@ -55,13 +55,6 @@ std::set<std::string> mentioned_sources(db::Connection& db, const std::string& s
     return sources;
 }
 
-// The persisted views whose rows may tell of the tables ?1: they came from one of these or from the catalogue, or
-// nobody knows from where.
-constexpr const char* kTellingViews = R"sql(
-SELECT name FROM _tavro_matviews WHERE versions IS NULL OR EXISTS (SELECT 1 FROM json_each(versions)
-    WHERE replace(lower(key),'_tavro_mv_','') IN (SELECT value FROM json_each(?1)) OR key GLOB 'sqlite_*'
-        OR (key GLOB '_tavro_*' AND key NOT GLOB '_tavro_mv_*')))sql";
-
 }  // namespace
 
 std::string stored_table_name(std::string_view view) { return std::string(kStoredTablePrefix).append(view); }
@@ -136,6 +129,15 @@ std::vector<std::string> optional_sources(db::Connection& db, std::string_view v
         kOptionalSource);
 }
 
+std::set<std::string> with_recorded_sources(db::Connection& db, const std::set<std::string>& names) {
+    constexpr const char* kSources = R"sql(
+WITH RECURSIVE read(name) AS (SELECT lower(value) FROM json_each(?) UNION SELECT lower(depends_on)
+    FROM read JOIN _tavro_deps ON lower(object)=name AND kind IN ('view','matview'))
+SELECT name FROM read)sql";
+    const auto found = db.texts(kSources, text_list_json(std::vector(names.begin(), names.end())));
+    return {found.begin(), found.end()};
+}
+
 std::vector<Definition> dependents_of(db::Connection& db, const std::set<std::string>& tables) {
     std::vector<Definition> found;
     std::deque<std::string> sources(tables.begin(), tables.end());
@@ -153,31 +155,6 @@ std::vector<Definition> dependents_of(db::Connection& db, const std::set<std::st
     std::ranges::sort(found, {},
                       [](const Definition& definition) { return std::tie(definition.name, definition.kind); });
     return found;
-}
-
-Person with_hidden_views(db::Connection& db, const Person& person) {
-    if (person.hidden.empty()) return person;
-    std::set<std::string> tables;
-    for (const auto& entry : person.hidden) tables.insert(ascii_lower(entry.substr(0, entry.find('.'))));
-
-    Person widened = person;
-    // A hidden entry may name a persisted view, whose rows can also be read from its own table.
-    for (const auto& entry : person.hidden) widened.hidden.push_back(stored_table_name(entry));
-    const auto hide = [&](const std::string& view) {
-        widened.hidden.push_back(stored_table_name(view));
-        widened.hidden.push_back(view);
-    };
-    // The views that come with a stream's table have no sources recorded.
-    for (auto& row : db.query("SELECT name, sql FROM main.sqlite_master WHERE type='view' AND name NOT IN "
-                              "(SELECT object FROM _tavro_deps)")) {
-        const auto words = sql::words(row.view(1));
-        if (std::ranges::any_of(words, [&](const auto& word) { return tables.contains(word); })) hide(row.text(0));
-    }
-    for (const auto& dependent : dependents_of(db, tables))
-        if (dependent.is_view()) hide(dependent.name);
-    for (const auto& view : db.texts(kTellingViews, text_list_json(std::vector(tables.begin(), tables.end()))))
-        hide(view);
-    return widened;
 }
 
 }  // namespace tavro

@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "db/connection.h"
-#include "store/people.h"
 
 // What each definition reads: the rows of `_tavro_deps`.
 namespace tavro {
@@ -57,13 +56,10 @@ void record_sources_of_metrics(db::Connection& writer);
 // The sources that a persisted view can do without.
 std::vector<std::string> optional_sources(db::Connection& db, std::string_view view);
 
+// The names with all that they read, directly or through views, as it was recorded. In lower case.
+std::set<std::string> with_recorded_sources(db::Connection& db, const std::set<std::string>& names);
+
 // Everything that is built on these tables, directly or through views, in the order of the names.
 std::vector<Definition> dependents_of(db::Connection& db, const std::set<std::string>& tables);
-
-// The person, with the views added to their hidden entries that read something hidden from them. A persisted view holds
-// copied rows, so hiding its table is not enough. One that copied from the catalogue or the history, or from a table
-// that was dropped since (policy/earlier_tables.h), may tell of anything, and is hidden from everybody who has a hidden
-// entry.
-Person with_hidden_views(db::Connection& db, const Person& person);
 
 }  // namespace tavro

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "store/dependencies.h"
+#include "store/store.h"
 
 // Tables that went when their connector was detached, and what cannot be computed since.
 namespace tavro {

@@ -5,7 +5,6 @@
 #include "catalog/spec_members.h"
 #include "definitions/connector.h"
 #include "definitions/package_summary.h"
-#include "definitions/version_change.h"
 #include "outbox/bindings.h"
 #include "support/connector_spec.h"
 

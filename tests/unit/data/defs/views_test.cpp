@@ -69,8 +69,19 @@ TEST_F(Views, APersistedViewIsNotEvenTriedOnWhatIsWithheld) {
         "CREATE TABLE records(id, name, _raw); INSERT INTO records VALUES(1, 'Ann', 'all of the record');"
         "INSERT INTO _tavro_tables(name, kind) VALUES('records', 'table')");
     ana.hidden = {"records.name"};
-    EXPECT_EQ(refusal("tried", "SELECT date_trunc(_raw, '2024-01-01') AS day FROM records", true),
-              "persisted view refused: a view in this statement reads what is not in your rights, or is broken");
+    for (const std::string sql :
+         {"SELECT date_trunc(_raw, '2024-01-01') AS day FROM records", "SELECT id FROM records"}) {
+        EXPECT_EQ(
+            refusal("tried", sql, true),
+            "persisted view refused: part of what it reads is hidden from you, and so its rows would be. Define a "
+            "plain view (materialize=false)");
+    }
+    define("tried", "SELECT id FROM records");
+    const auto read = [&](const std::string& sql) {
+        return json_text(sql_guard_read({shop, ana}, sql, Json::array(), 10)["rows"]);
+    };
+    EXPECT_EQ(read("SELECT * FROM tried"), "[[1]]");
+    EXPECT_EQ(view_drop({shop, ana}, "tried")["dropped"], "tried");
 }
 
 TEST_F(Views, ChangeBetweenPlainAndPersisted) {
@@ -320,7 +331,8 @@ class LargeViews : public Views {
         shop.execute(
             "CREATE TABLE visits(id, page);"
             "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<60000) "
-            "INSERT INTO visits SELECT i, hex(zeroblob(50)) FROM n");
+            "INSERT INTO visits SELECT i, hex(zeroblob(50)) FROM n; INSERT INTO _tavro_tables(name,kind) VALUES('visits','table')");
+        with_writer(shop, "ana", [](db::Connection& db) { create_history_triggers(db, "visits"); });
         define("busy", "SELECT 'old' AS state, id, page FROM visits", true);
         with_writer(shop, "ana", [](db::Connection& db) {
             db.run("UPDATE _tavro_matviews SET sql='SELECT ''new'' AS state, id, page FROM visits'");

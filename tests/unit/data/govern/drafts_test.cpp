@@ -126,7 +126,7 @@ TEST_F(Drafts, TellThatAViewIsNoTable) {
     view_define({space, test::full_person()},
                 {.name = "staff", .sql = "SELECT people.id FROM people JOIN owners USING(email)"});
     EXPECT_EQ(errors("Sales", R"({"tables": {"staff": {"columns": {"id": "allow"}}}})"),
-              "$.tables.staff: 'staff' is a view, and policies are for tables: name those that it reads");
+              "$.tables.staff: 'staff' is a view, and policies are for tables: it reads owners, people");
 }
 
 TEST_F(Drafts, AreTriedByNobodyWhoCouldGuessWhatIsKeptFromThem) {

@@ -11,8 +11,6 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsSupersetOf;
-using testing::Not;
 using testing::UnorderedElementsAre;
 
 class Dependencies : public testing::Test {
@@ -105,23 +103,6 @@ TEST_F(Dependencies, WhatNeedsAPurgedTableSaysSo) {
         "from it: id, amount. Re-attach the tool (`connector_define`, then a run and `view_refresh`) to restore it, or "
         "redefine this object without it; a master declared with optional_sources shows NULL columns instead. A "
         "backup was taken: before-purge-1.db.");
-}
-
-TEST_F(Dependencies, HiddenTablesHideTheViewsThatCopyThem) {
-    record({"matview", "master"}, "SELECT * FROM orders");
-    record({"question", "people"}, "SELECT * FROM orders");
-    space.execute(
-        "INSERT INTO _tavro_matviews(name,sql,versions) VALUES('master','','{\"orders\":1}'),"
-        "('copy','','{\"orders\":0}'),('log','','{\"_tavro_history\":null}'),('other','','{}')");
-    auto db = store_reader(space.store);
-    EXPECT_TRUE(with_hidden_views(*db, test::person({"read"})).hidden.empty());
-    for (const char* entry : {"orders", "orders.amount", "ORDERS"}) {
-        const auto hidden = with_hidden_views(*db, test::person({"read"}, {entry})).hidden;
-        EXPECT_THAT(hidden, IsSupersetOf({"master", "_tavro_mv_master", "copy", "_tavro_mv_copy", "log"})) << entry;
-        EXPECT_THAT(hidden, Not(testing::Contains("people")));
-        EXPECT_THAT(hidden, Not(testing::Contains("other")));
-    }
-    EXPECT_THAT(with_hidden_views(*db, test::person({"read"}, {"other"})).hidden, Not(testing::Contains("copy")));
 }
 
 }  // namespace

@@ -135,7 +135,7 @@ TEST(WorkspaceHealth, SaysHowOldTheResultsOfChecksAre) {
     EXPECT_THAT(json_text(report()["checks"][1]["behind"]), testing::HasSubstr("before their tables changed: kept."));
     EXPECT_FALSE(report()["checks"][0].contains("behind"));
     EXPECT_EQ(report()["ok"], true) << "no workspace at work would ever be well";
-    EXPECT_EQ(changed(person({"read"}, {"refunds.b"})), R"([["cities"],[]])")
+    EXPECT_EQ(changed(person({"read"}, {"refunds.b"})), R"([[],["cities"],[]])")
         << "the change may be one of the hidden column";
     view_refresh(ana, "kept");
     EXPECT_EQ(changed(), R"([["refunds"],["cities"],["refunds"]])");

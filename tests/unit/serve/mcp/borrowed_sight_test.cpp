@@ -50,10 +50,12 @@ TEST_F(BorrowedSight, AViewThatChangesWhileItsCopyWaitsForTheWriterIsJudgedAgain
     const ViewRequest view = {.name = "kept",
                               .sql = "SELECT json_extract('{}', (SELECT pay FROM inner_view)) AS a FROM people",
                               .persisted = true};
-    EXPECT_EQ(test::error_of([&] {
-                  view_define({space, test::person({"read", "write", "schema"}, {"people.pay"})}, view);
-              }),
-              "persisted view refused: a view in this statement reads what is not in your rights, or is broken");
+    EXPECT_EQ(
+        test::error_of([&] {
+            view_define({space, test::person({"read", "write", "schema"}, {"people.pay"})}, view);
+        }),
+        "persisted view refused: part of what it reads is hidden from you, and so its rows would be. Define a plain "
+        "view (materialize=false)");
 }
 
 TEST_F(BorrowedSight, TheResultOfACheckOnAHiddenColumnStaysHidden) {

@@ -502,7 +502,7 @@ TEST_F(CuriousPerson, FindsNoCopyBehindAViewThatChanged) {
 }
 
 TEST_F(CuriousPerson, IsHintedAtNoViewOfAHiddenTable) {
-    person_set(store, "ana@example.com", Texts{"read"}, Texts{"zeta_deals", "zeta_leads.zeta_pay"});
+    person_set(store, "ana@example.com", Texts{"read"}, Texts{"zeta_deals", "zeta_leads._source_id"});
     EXPECT_THAT(
         ana("sql_query", R"({"sql":"SELECT * FROM nowhere"})"),
         testing::AllOf(HasSubstr("tickets_active"), Not(HasSubstr("zeta_deals")), Not(HasSubstr("zeta_leads_a"))));

@@ -36,7 +36,7 @@ export function atWork(session, text) {
 // The frame may not navigate, so a link is a button that asks the host to open the address.
 export function link(session, text, url) {
     if (!url) return null;
-    const attributes = { "class": "link", "role": "link", "title": url, "data-key": url };
+    const attributes = { "class": "btn quiet small link", "role": "link", "title": url, "data-key": url };
     return el("button", { ...attributes, on: { click: () => session.openLink(url) } }, text, icon("external"));
 }
 

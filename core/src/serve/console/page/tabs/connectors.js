@@ -1,6 +1,6 @@
 // The connectors with their accounts, their streams, and what is wrong with them.
 
-import { connectorWords, isRunning } from "@tavro/ui/connection.js";
+import { connectorWords, isRunning, PLACES } from "@tavro/ui/connection.js";
 import { el } from "@tavro/ui/dom.js";
 import { counted } from "@tavro/ui/text.js";
 
@@ -12,9 +12,6 @@ import { streamItem } from "./connector_streams.js";
 import { troubleNotes } from "./connector_troubles.js";
 
 const MOST_OPEN = 3;
-
-// By the tone of its state, what needs a person comes first.
-const PLACES = ["bad", "warn", "info", "ok"];
 
 const missingSecrets = ({ secrets }) => secrets.filter(({ set, optional }) => !set && !optional).length;
 

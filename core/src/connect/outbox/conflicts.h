@@ -1,12 +1,15 @@
 #pragma once
 
-#include "outbox/arrivals.h"
+#include "catalog/stream_tables.h"
 #include "outbox/entry.h"
 
 // The provider changed a record while a change of its row was waiting. A run or the sender finds that out. Where both
 // changed the same column, neither version wins until a person decides. A `record` here is a row as `map_stream_record`
 // makes it, without the columns that the provider did not show.
 namespace tavro {
+
+// The newest version of the record that Tavro knows: a conflict knows a newer one than its row.
+RecordVersion known_version(const SyncedRow& row, const OutboxEntry& entry);
 
 // Whether the provider's record, which is no older copy, has another value in a column that the entry changes, or was
 // deleted. A colleague may have made the same change.
@@ -29,15 +32,5 @@ Json conflicting_values(const OutboxPayload& payload);
 // where that has its changes already, ends in a conflict, or waits on. False when the sender is to find out.
 bool settle_waiting_entry(db::StatementCache& sql, const StreamSpec& stream, OutboxEntry& entry, const SyncedRow& row,
                           const Json& record);
-
-// What becomes of a record that a run brought and did not write, because its row waits for the provider, or may have a
-// newer version. The entry of a waiting row ends here when the record is newer and has its changes already, or in a
-// conflict. A conflict takes the newer version, because no later run may bring it again.
-enum class Unwritten {
-    settled,
-    is_newer,    // than what the row holds, so it is written after all
-    read_again,  // by the next run: which version is the newer one will be clear by then
-};
-Unwritten judge_unwritten(db::StatementCache& sql, const StreamRun& run, const Json& record);
 
 }  // namespace tavro

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <span>
 
 #include "base/crypto.h"
 
@@ -19,16 +20,11 @@ const std::string kSelectColumns =
     "attempts, requested_by, status, error, sent_at";
 const std::string kSelectEntry = kSelectColumns + ", error_kind, made_for FROM _tavro_outbox ";
 
-OutboxOp op_of(std::string_view word) {
-    const auto* found = std::ranges::find(kOpWords, word);
-    if (found == std::end(kOpWords)) throw Error(fmt::format("an outbox entry has the unknown operation '{}'", word));
-    return static_cast<OutboxOp>(found - kOpWords);
-}
-
-OutboxStatus status_of(std::string_view word) {
-    const auto* found = std::ranges::find(kStatusWords, word);
-    if (found == std::end(kStatusWords)) throw Error(fmt::format("an outbox entry has the unknown status '{}'", word));
-    return static_cast<OutboxStatus>(found - kStatusWords);
+template <class Value>
+Value value_of(std::span<const std::string_view> words, std::string_view word, std::string_view kind) {
+    const auto found = std::ranges::find(words, word);
+    if (found == words.end()) throw Error(fmt::format("an outbox entry has the unknown {} '{}'", kind, word));
+    return static_cast<Value>(found - words.begin());
 }
 
 OutboxEntry entry_of(const db::Statement& row) {
@@ -37,13 +33,13 @@ OutboxEntry entry_of(const db::Statement& row) {
             .connector = row.text(2),
             .stream = row.text(3),
             .connection = row.text(4),
-            .op = op_of(row.view(5)),
+            .op = value_of<OutboxOp>(kOpWords, row.view(5), "operation"),
             .row = parse_row_key(row.view(6)),
             .payload = parse_payload(row.view(7)),
             .idempotency_key = row.text(8),
             .attempts = row.integer(9),
             .requested_by = row.text(10),
-            .status = status_of(row.view(11)),
+            .status = value_of<OutboxStatus>(kStatusWords, row.view(11), "status"),
             .error = row.maybe_text(12),
             .own_error = own_error(row.view(14)),
             .was_sent = !row.is_null(13),

@@ -37,6 +37,9 @@ std::string_view error_word(OwnError error);
 // Absent for a word that is none, as for NULL.
 std::optional<OwnError> own_error(std::string_view word);
 
+// So many characters of an error are kept.
+inline constexpr std::size_t kLongestError = 400;
+
 struct OutboxEntry {
     std::int64_t id;
     std::string table_name;

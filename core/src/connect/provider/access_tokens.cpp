@@ -9,7 +9,7 @@
 #include "connections/connection_changes.h"
 #include "link/pkce.h"
 #include "provider/requests.h"
-#include "provider/sign_in_refusals.h"
+#include "provider/secret_trial.h"
 
 namespace tavro {
 
@@ -115,8 +115,11 @@ AccessToken log_in(ProviderCallContext& context, std::stop_token cut) {
     const auto& auth = context.snapshot.auth();
     Json body = *auth.body;
     fill_in_credentials(body, context.snapshot);
+    if (auth.form && std::ranges::any_of(body, &Json::is_structured))
+        throw Error("login request failed: a form cannot hold an object or a list");
     const auto answer =
-        login_request(context, auth.login_url, login_header_values(context.snapshot), auth.form, body, std::move(cut));
+        sign_in_request(context, "login", auth.login_url, login_header_values(context.snapshot), auth.form,
+                        auth.form ? net::form_encode(form_fields(body)) : json_text(body), std::move(cut));
     const bool refused = answer.status == 400 || answer.status == 401 || answer.status == 403;
     const auto json = accepted_answer(answer, "login", refused ? ": the credentials were refused" : "");
     const Json* token = json_at_path(json, auth.token_path);
@@ -143,15 +146,22 @@ std::string client_refusal(const TokenClient& client, int status) {
                                              : "the client id or the client secret was refused");
 }
 
-// `offered` names what the endpoint refuses when it accepts the client.
-TokenAnswer ask_token_endpoint(ProviderCallContext& context, const net::FormFields& fields, decltype(token_request) ask,
-                               std::string_view offered, std::stop_token cut) {
+// `offered` names what the endpoint refuses when it accepts the client. A failure on a page that needs no token gives
+// no details.
+TokenAnswer ask_token_endpoint(ProviderCallContext& context, const net::FormFields& fields, std::string_view offered,
+                               bool on_open_page, std::stop_token cut) {
     const auto& snapshot = context.snapshot;
     const auto known_method = secret_value(snapshot.secrets, kClientMethod);
     TokenClient client{snapshot.auth_secret(&AuthSpec::client_id_secret),
                        snapshot.auth_secret(&AuthSpec::client_secret_secret), known_method};
     const auto answer = ask_as_client(client, fields, [&](const auto& sent, const net::Headers& headers) {
-        return ask(context, snapshot.auth().token_url, headers, sent, cut);
+        try {
+            return sign_in_request(context, "token", snapshot.auth().token_url, headers, /*as_form=*/true,
+                                   net::form_encode(sent), cut);
+        } catch (const TemporaryFailure&) {
+            if (on_open_page) throw TemporaryFailure("the token request failed");
+            throw;
+        }
     });
     if (refuses_client(answer)) throw SignInRefused(client_refusal(client, answer.status), MendedBy::new_secrets);
     // By the standard, this status speaks of the client, but some providers give it to what was offered too.
@@ -162,8 +172,8 @@ TokenAnswer ask_token_endpoint(ProviderCallContext& context, const net::FormFiel
 }
 
 AccessToken ask_for_token(ProviderCallContext& context, const net::FormFields& fields, std::stop_token cut) {
-    return cacheable(ask_token_endpoint(context, fields, token_request, "the credentials or the authorization were",
-                                        std::move(cut)));
+    return cacheable(ask_token_endpoint(context, fields, "the credentials or the authorization were",
+                                        /*on_open_page=*/false, std::move(cut)));
 }
 
 AccessToken client_credentials_grant(ProviderCallContext& context, std::stop_token cut) {
@@ -208,7 +218,7 @@ TokenAnswer code_grant(ProviderCallContext& context, const AuthorizationCode& co
                                     {"code", code.code},
                                     {"redirect_uri", code.redirect_uri},
                                     {"code_verifier", code.verifier}};
-    auto answer = ask_token_endpoint(context, fields, authorization_code_request, "the code was", std::move(cut));
+    auto answer = ask_token_endpoint(context, fields, "the code was", /*on_open_page=*/true, std::move(cut));
     if (!has_own_nonce(answer, code.verifier)) throw Error("the provider's answer belongs to another sign-in");
     require_lasting_sign_in(answer);
     with_synced_writer(context.store, "system", [&](db::Connection& db) {

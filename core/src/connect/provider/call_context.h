@@ -31,18 +31,11 @@ struct WriteContext {
     }
 };
 
-// What the calls of a remote tool may do.
-struct McpToolUse {
-    std::optional<bool> reads;  // and changes nothing, so that it may be called at all; absent where a person tells
-    bool repeats_safely;        // as the server declares: a second call does no more than the first
-    Json question;              // for that person, as McpState::ask takes it
-};
-
 // A context's session with its MCP server, and the tools as they were last listed.
 struct McpSessionSlot {
     std::mutex mutex;
     std::unique_ptr<McpClientSession> session;
-    std::optional<std::map<std::string, McpToolUse, std::less<>>> tools;  // by name
+    std::optional<Json> tools;
     // What the last tool that was called said in place of a list.
     std::optional<std::string> no_list = {};
 };

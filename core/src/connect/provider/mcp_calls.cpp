@@ -6,7 +6,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "provider/call_tries.h"
 #include "provider/provider_call.h"
 #include "provider/requests.h"
 #include "provider/secret_trial.h"
@@ -55,27 +54,20 @@ class SessionTurn {
         slot_.tools.reset();
     }
 
-    Json list_tools() {
-        Json tools = session().list_tools();
-        auto& known = slot_.tools.emplace();
-        for (JsonView tool : tools) {
-            const auto hints = tool["annotations"];
-            const bool repeats_safely = hints.flag("readOnlyHint") || hints.flag("idempotentHint");
-            if (const auto name = tool.maybe_text("name"))
-                known.emplace(*name, McpToolUse{mcp_tool_reads(tool), repeats_safely, question_about(tool)});
-        }
-        return tools;
-    }
+    const Json& list_tools() { return slot_.tools.emplace(session().list_tools()); }
 
     Json call_tool(std::string_view name, Json arguments) {
-        if (!slot_.tools) list_tools();
-        const auto tool = slot_.tools->find(name);
-        if (tool == slot_.tools->end())
+        const Json& tools = slot_.tools ? *slot_.tools : list_tools();
+        const auto found = std::ranges::find_if(tools, [&](JsonView tool) { return tool.maybe_text("name") == name; });
+        if (found == tools.end())
             throw Error(fmt::format("the server has no tool '{}'{}: `connector_mcp_tools` lists them",
                                     first_chars(name, kLongestToolName),
                                     session().has_more_tools() ? " among the first of its long list" : ""));
-        const auto& [reads, repeats_safely, question] = tool->second;
-        if (!(reads ? *reads : person_lets_call(question))) throw Error(writing_tool_refusal(name));
+        const JsonView tool = *found;
+        const auto reads = mcp_tool_reads(tool);
+        if (!(reads ? *reads : person_lets_call(question_about(tool)))) throw Error(writing_tool_refusal(name));
+        const auto hints = tool["annotations"];
+        const bool repeats_safely = hints.flag("readOnlyHint") || hints.flag("idempotentHint");
         return session().call_tool(name, std::move(arguments), repeats_safely);
     }
 

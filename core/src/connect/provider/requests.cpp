@@ -23,6 +23,7 @@ constexpr const char* kJsonType = "application/json";
 constexpr const char* kFormType = "application/x-www-form-urlencoded";
 
 constexpr int kPassingStatuses[] = {408, 425, 429};
+constexpr std::uint64_t kLongestRetryAfter = 60;
 
 // A definition must not set these. Where several sites share a front server, another Host would hand the secrets to
 // another site, and a false length would let the body pass as a second request.
@@ -89,27 +90,30 @@ ProviderResponse masked_response(ProviderCallContext& context, const net::Respon
             .numbers = std::move(numbers)};
 }
 
-// `what` names the request in the text of a failure.
-SignInAnswer post_sign_in(ProviderCallContext& context, std::string_view what, const std::string& url,
-                          const net::Headers& headers, const char* type, std::string body, std::stop_token cut) {
-    net::Headers all = {{"Accept", kJsonType}};
-    for (const auto& [name, value] : headers) all.set(name, value);
-    auto request = request_to("POST", url, all, std::move(cut));
-    attach_body(request, type, std::move(body));
-    try {
-        auto response = context.providers.http.send(request);
-        return {response.status, valid_text(std::move(response.body))};
-    } catch (const net::ClientError& error) {
-        // Without the network no name resolves, so that says nothing of the sign-in.
-        throw_if_final(error, net::LocalAddresses::allowed);
-        if (error.head() && error.head()->status / 100 != 2) return {error.head()->status, ""};
-        throw TemporaryFailure(fmt::format("{} request failed: {}", what, context.masked(error.what())));
-    }
-}
+// What a 501, or one of the rarer statuses beyond 504, speaks of lasts longer than a call can wait.
+bool may_pass_soon(int status) { return speaks_of_this_moment(status) && status != 501 && status <= 504; }
 
 }  // namespace
 
 bool speaks_of_this_moment(int status) { return status / 100 == 5 || std::ranges::count(kPassingStatuses, status) > 0; }
+
+void await_turn_at_provider(ProviderCallContext& context) {
+    const auto per_minute = context.snapshot.spec().rate_limit.per_minute;
+    if (!context.providers.pacing.net_pace(context.net_key, context.person, per_minute, context.cancel, context.sender))
+        throw Error("cancelled");
+}
+
+bool CallTries::may_retry() const { return !context_.write && retries_ + 1 < context_.providers.settings.attempts; }
+
+bool CallTries::may_retry(int status, const RateLimitHeaders& announced) const {
+    return may_retry() && may_pass_soon(status) && announced.retry_after_s.value_or(0) <= kLongestRetryAfter;
+}
+
+void CallTries::back_off(std::optional<std::uint64_t> retry_after_s) {
+    const auto delay = net_backoff_ms(context_.providers.settings.first_delay, retries_++, retry_after_s);
+    context_.providers.pacing.net_count_retry(context_.net_key, delay);
+    if (!sleep_for(context_.cancel, delay)) throw Error("cancelled");
+}
 
 bool says_json(std::string_view content_type, std::string_view text) {
     const auto start = trim(text.substr(0, kStartOfJson));
@@ -137,7 +141,8 @@ ProviderResponse provider_request(ProviderCallContext& context, std::string_view
     try {
         const auto response = context.providers.http.send(request);
         context.last_call = LastCall::answered;
-        if (may_act && response.status / 100 != 4) context.may_have_acted = true;
+        // By 408 some services say that they did not finish in time.
+        if (may_act && (response.status / 100 != 4 || response.status == 408)) context.may_have_acted = true;
         auto shown = masked_response(context, response);
         context.wait_asked = speaks_of_this_moment(shown.status) ? shown.announced.retry_after_s.value_or(0) : 0;
         return shown;
@@ -151,26 +156,20 @@ ProviderResponse provider_request(ProviderCallContext& context, std::string_view
     }
 }
 
-SignInAnswer login_request(ProviderCallContext& context, const std::string& url, const net::Headers& headers,
-                           bool as_form, const Json& body, std::stop_token cut) {
-    if (!as_form) return post_sign_in(context, "login", url, headers, kJsonType, json_text(body), std::move(cut));
-    if (std::ranges::any_of(body, &Json::is_structured))
-        throw Error("login request failed: a form cannot hold an object or a list");
-    return post_sign_in(context, "login", url, headers, kFormType, net::form_encode(form_fields(body)), std::move(cut));
-}
-
-SignInAnswer token_request(ProviderCallContext& context, const std::string& url, const net::Headers& headers,
-                           const net::FormFields& fields, std::stop_token cut) {
-    return post_sign_in(context, "token", url, headers, kFormType, net::form_encode(fields), std::move(cut));
-}
-
-SignInAnswer authorization_code_request(ProviderCallContext& context, const std::string& url,
-                                        const net::Headers& headers, const net::FormFields& fields,
-                                        std::stop_token cut) {
+SignInAnswer sign_in_request(ProviderCallContext& context, std::string_view what, const std::string& url,
+                             const net::Headers& headers, bool as_form, std::string body, std::stop_token cut) {
+    net::Headers all = {{"Accept", kJsonType}};
+    for (const auto& [name, value] : headers) all.set(name, value);
+    auto request = request_to("POST", url, all, std::move(cut));
+    attach_body(request, as_form ? kFormType : kJsonType, std::move(body));
     try {
-        return token_request(context, url, headers, fields, std::move(cut));
-    } catch (const TemporaryFailure&) {
-        throw TemporaryFailure("the token request failed");
+        auto response = context.providers.http.send(request);
+        return {response.status, valid_text(std::move(response.body))};
+    } catch (const net::ClientError& error) {
+        // Without the network no name resolves, so that says nothing of the sign-in.
+        throw_if_final(error, net::LocalAddresses::allowed);
+        if (error.head() && error.head()->status / 100 != 2) return {error.head()->status, ""};
+        throw TemporaryFailure(fmt::format("{} request failed: {}", what, context.masked(error.what())));
     }
 }
 

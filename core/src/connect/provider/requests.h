@@ -30,6 +30,28 @@ struct ProviderResponse {
 // Whether a service has not judged what it was sent: 408, 425, 429 and 5xx.
 bool speaks_of_this_moment(int status);
 
+// Waits until the connection may send another request. Throws the Error "cancelled".
+void await_turn_at_provider(ProviderCallContext& context);
+
+// The tries of one call, to a web API or to a remote MCP server.
+class CallTries {
+  public:
+    explicit CallTries(ProviderCallContext& context) : context_(context) {}
+
+    // Whether another try is left. A write has only one.
+    bool may_retry() const;
+    // Whether another one may succeed, and soon enough, where the provider answered like this.
+    bool may_retry(int status, const RateLimitHeaders& announced) const;
+    // Waits before the next try, at least as long as the provider asked for. Throws the Error "cancelled".
+    void back_off(std::optional<std::uint64_t> retry_after_s);
+
+    int retries() const { return retries_; }
+
+  private:
+    ProviderCallContext& context_;
+    int retries_ = 0;
+};
+
 bool says_json(std::string_view content_type, std::string_view text);
 
 // The `text` of a response with this body. Refuses one of more than 8,000,000 bytes: a part of it would pass for all
@@ -41,15 +63,10 @@ std::string shown_body(ProviderCallContext& context, int status, std::string_vie
 ProviderResponse provider_request(ProviderCallContext& context, std::string_view method, const net::Url& url,
                                   net::Headers headers, std::string_view body);
 
-// These end with `cut` in place of the context's token, because they go on when their caller is cancelled.
-SignInAnswer login_request(ProviderCallContext& context, const std::string& url, const net::Headers& headers,
-                           bool as_form, const Json& body, std::stop_token cut);
-SignInAnswer token_request(ProviderCallContext& context, const std::string& url, const net::Headers& headers,
-                           const net::FormFields& fields, std::stop_token cut);
-// Its failure gives no details, because it is shown on a page that needs no token.
-SignInAnswer authorization_code_request(ProviderCallContext& context, const std::string& url,
-                                        const net::Headers& headers, const net::FormFields& fields,
-                                        std::stop_token cut);
+// Posts a login or a request for a token, which `what` names in the text of a failure. It ends with `cut` in place of
+// the context's token, because it goes on when its caller is cancelled.
+SignInAnswer sign_in_request(ProviderCallContext& context, std::string_view what, const std::string& url,
+                             const net::Headers& headers, bool as_form, std::string body, std::stop_token cut);
 
 // Without those that the HTTP client sets itself.
 net::Headers definable_headers(const net::Headers& headers);

@@ -16,13 +16,6 @@ namespace tavro {
 
 namespace {
 
-// The ways in which a provider may escape the characters of a text that it repeats.
-enum class Escaping {
-    json,     // \/  \"  \u00e9
-    markup,   // &amp;  &#43;  &#x2F;
-    percent,  // %2F  %2f
-};
-
 constexpr std::string_view kJsonLetters = "\"\\/bfnrt";
 constexpr std::string_view kJsonMeanings = "\"\\/\b\f\n\r\t";
 constexpr std::pair<std::string_view, char> kNamedEntities[] = {
@@ -76,16 +69,18 @@ std::optional<Escape> percent_escape(std::string_view text) {
     return byte ? std::optional(Escape{3, {static_cast<char>(*byte)}}) : std::nullopt;
 }
 
-struct Syntax {
+// A way in which a provider may escape the characters of a text that it repeats.
+struct Escaping {
     char lead;
     std::optional<Escape> (*read)(std::string_view);
 };
-// In the order of Escaping.
-constexpr Syntax kSyntaxes[] = {{'\\', json_escape}, {'&', markup_escape}, {'%', percent_escape}};
+constexpr Escaping kJson{'\\', json_escape};       // \/  \"  \u00e9
+constexpr Escaping kMarkup{'&', markup_escape};    // &amp;  &#43;  &#x2F;
+constexpr Escaping kPercent{'%', percent_escape};  // %2F  %2f
 
 // Calls `visit` with the offset of each escape and the escape, in their order.
 void for_each_escape(std::string_view text, Escaping escaping, auto visit) {
-    const auto [lead, read] = kSyntaxes[static_cast<int>(escaping)];
+    const auto [lead, read] = escaping;
     for (auto at = text.find(lead); at != text.npos;) {
         const auto escape = read(text.substr(at));
         if (escape) visit(at, *escape);
@@ -118,7 +113,7 @@ void to_escaped_offsets(std::string_view text, Escaping escaping, std::span<std:
 }
 
 // The escapes around a secret, from the outside in. An answer may quote JSON in JSON, and an address in an address.
-constexpr Escaping kLayers[] = {Escaping::json, Escaping::json, Escaping::markup, Escaping::percent, Escaping::percent};
+constexpr Escaping kLayers[] = {kJson, kJson, kMarkup, kPercent, kPercent};
 
 // The places of the secrets in a text, which may overlap. Both lists ascend: sorted apart they cover the same bytes.
 struct Places {

@@ -1,9 +1,12 @@
 #include "provider/secret_trial.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
+#include "connections/connections.h"
+#include "connections/failures.h"
 #include "provider/requests.h"
-#include "provider/sign_in_refusals.h"
 
 namespace tavro {
 
@@ -12,6 +15,22 @@ namespace {
 constexpr SignInKind kSecretKinds[] = {SignInKind::bearer, SignInKind::header, SignInKind::query, SignInKind::basic};
 
 }  // namespace
+
+void require_unrefused_sign_in(Store& store, const ConnectionSnapshot& snapshot) {
+    const auto stored = sign_in_refusal(*store_reader(store), snapshot.connector.name, snapshot.connection);
+    if (stored) throw SignInRefused(*stored);
+}
+
+std::string keep_refusal(const ProviderCallContext& context, std::string_view reason, MendedBy mended_by) {
+    const auto& snapshot = context.snapshot;
+    const bool by_signing_in = mended_by != MendedBy::new_secrets && needs_authorization(snapshot.spec());
+    auto text = fmt::format("{}. Connection '{}' of '{}' stays unused until {}an administrator {} in the console",
+                            reason, snapshot.connection, snapshot.connector.name,
+                            mended_by == MendedBy::definition ? "the connector's `auth` is corrected, or " : "",
+                            by_signing_in ? "clicks “Connect” to sign in again" : "enters its secrets again");
+    record_sign_in_refusal(context.store, snapshot, text, mended_by);
+    return text;
+}
 
 SecretTrial::SecretTrial(ProviderCallContext& context) : context_(context) {
     const auto& snapshot = context.snapshot;

@@ -5,7 +5,7 @@
 
 #include "base/json.h"
 #include "db/connection.h"
-#include "outbox/arrivals.h"
+#include "runs/arrivals.h"
 
 // Earlier releases gave scripts every number as JavaScript holds it, so that an ID beyond 2^53 was stored with other
 // last digits. Its record comes with all of them now, and must not become a second row.

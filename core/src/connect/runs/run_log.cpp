@@ -9,7 +9,7 @@
 #include "base/text.h"
 #include "connections/last_runs.h"
 #include "db/statement_cache.h"
-#include "outbox/arrivals.h"
+#include "outbox/record_versions.h"
 
 namespace tavro {
 

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "outbox/arrivals.h"
+#include "runs/arrivals.h"
 
 // The values that a provider's record gets in the system columns of its stream's table.
 namespace tavro {

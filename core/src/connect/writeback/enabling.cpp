@@ -7,11 +7,9 @@
 #include "connections/connections.h"
 #include "connectors/owned_tables.h"
 #include "definitions/whole_sight.h"
-#include "outbox/write_request.h"
 #include "runs/stream_records.h"
 #include "writeback/handler_run.h"
 #include "writeback/status.h"
-#include "writeback/write_spec.h"
 
 namespace tavro {
 

@@ -12,7 +12,6 @@
 #include "provider/requests.h"
 #include "runs/connector_code.h"
 #include "runs/provider_binding.h"
-#include "writeback/write_spec.h"
 
 namespace tavro {
 
@@ -43,6 +42,11 @@ Json canned_answer(const RecordMapping& mapping) {
     for (const auto& column : mapping.columns)
         if (contains(mapping.key_columns, column.name)) make_path(answer, column.path) = "dry-run";
     return answer;
+}
+
+// {column: path} for reading the provider's answer to a write: `write.mapping`, else the stream's mapping.
+const Json& answer_paths(const StreamSpec& stream) {
+    return stream.write && stream.write->mapping ? *stream.write->mapping : *stream.paths;
 }
 
 std::optional<WriteContext> write_context(const HandlerPlan& plan, const HandlerCall& call) {
@@ -79,7 +83,7 @@ std::optional<std::string> handler_error(const sandbox::Outcome& outcome, Handle
 // A service may say 429 in an answer of any status, of which only what the handler throws tells.
 bool error_may_pass(const sandbox::Outcome& outcome) {
     for (const auto& [status, count] : outcome.statuses)
-        if (status == 0 || status == 429 || status / 100 == 5) return true;
+        if (status == 0 || speaks_of_this_moment(status)) return true;
     static const RE2 passing(R"(request failed|timed out|\b429\b)");
     return RE2::PartialMatch(outcome.thrown, passing);
 }
@@ -94,6 +98,29 @@ HandlerPlan plan_handlers(const Store& store, db::Connection& db, ConnectionSnap
             .hash = std::move(hash),
             .record_mapping = record_mapping(store, db, stream),
             .answer_mapping = record_mapping(store, db, stream, answer_paths(stream))};
+}
+
+Json handler_values(Json values, const StreamSpec& stream) {
+    for (auto& [column, value] : values.items()) {
+        const auto type = stream.type_of(column);
+        if (type == "boolean" && value.is_number()) value = value != 0;
+        if (type == "json" && value.is_string()) value = parse_json(value.get<std::string>()).value_or(value);
+    }
+    return values;
+}
+
+std::string provider_id_of(const OutboxEntry& entry) { return entry.payload.provider_id.value_or(entry.row.source_id); }
+
+Json build_write_request(const OutboxEntry& entry, const StreamSpec& stream) {
+    const auto& content = entry.payload.to_send();
+    Json request = {
+        {"op", op_word(entry.op)}, {"connection", entry.connection}, {"row", handler_values(content.values, stream)}};
+    if (entry.op == OutboxOp::create) return request;
+    request["id"] = provider_id_of(entry);
+    request["changes"] = handler_values(content.changes.after, stream);
+    request["old"] = handler_values(content.changes.before, stream);
+    request["base"] = entry.payload.base.json();
+    return request;
 }
 
 WriteRunOutcome run_write_handler(Providers& providers, Store& store, const HandlerPlan& plan,

@@ -34,6 +34,13 @@ struct HandlerPlan {
 // The connection is the one, with its open transaction, on which the snapshot was read. Refuses an unknown stream.
 HandlerPlan plan_handlers(const Store& store, db::Connection& db, ConnectionSnapshot snapshot, std::string_view stream);
 
+// Values of the stream's table as a handler reads them. The table holds a boolean as 0 or 1, and JSON as its text.
+Json handler_values(Json values, const StreamSpec& stream);
+// The ID by which the provider knows the record of an update.
+std::string provider_id_of(const OutboxEntry& entry);
+// What the handlers get of the entry, as `ctx.write`.
+Json build_write_request(const OutboxEntry& entry, const StreamSpec& stream);
+
 enum class HandlerMode {
     read,   // its calls may only read
     write,  // its calls may write, and carry the idempotency header

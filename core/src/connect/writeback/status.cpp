@@ -12,22 +12,20 @@
 #include "outbox/bindings.h"
 #include "outbox/conflicts.h"
 #include "outbox/entry.h"
+#include "seal/seal_guard.h"
 #include "writeback/outbox_tools.h"
-#include "writeback/write_spec.h"
 
 namespace tavro {
 
 namespace {
 
 struct Binding {
-    std::string connector;
-    std::string stream;
+    StreamSpec stream;
     Json summary;  // {connector, stream, table, write_back}
     bool dry_run_current;
     Json dry_run_at;
     std::string dry_report;
-    Json decisions;                        // who asked, who enabled it, and why it is off
-    std::optional<StreamSpec> definition;  // absent when it cannot be read
+    Json decisions;  // who asked, who enabled it, and why it is off
     Json provider;
 };
 
@@ -43,32 +41,24 @@ Json binding_summary(const db::Statement& row, const WritebackTables& tables, bo
             {"write_back", detached || state == "stale" ? "off" : state}};
 }
 
-const ConnectorSpec& spec_of(const std::vector<Connector>& connectors, std::string_view connector) {
-    static const ConnectorSpec unknown;
-    const auto found = std::ranges::find(connectors, connector, &Connector::name);
-    return found == connectors.end() ? unknown : found->spec;
-}
-
-std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::string>& connector) {
+std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::string>& name) {
     const auto tables = writeback_tables(db);
-    const auto connectors = all_connectors(db);
     std::vector<Binding> bindings;
     for (auto& row : db.query("SELECT connector, stream, state, dry_hash=hash AND dry_hash<>'', dry_at, dry_report, "
                               "requested_by, requested_at, enabled_by, enabled_at, reason AS paused_reason "
                               "FROM _tavro_writeback WHERE ?1 IS NULL OR connector=?1 ORDER BY connector, stream",
-                              connector)) {
-        const auto& spec = spec_of(connectors, row.view(0));
-        const auto* stream = find_stream(spec, row.view(1));
-        const bool detached = is_detached(db, spec);
-        bindings.push_back({.connector = row.text(0),
-                            .stream = row.text(1),
+                              name)) {
+        const auto connector = find_connector(db, row.view(0));
+        const auto* stream = connector ? find_stream(connector->spec, row.view(1)) : nullptr;
+        if (!stream) continue;  // the definition cannot be read
+        const bool detached = is_detached(db, connector->spec);
+        bindings.push_back({.stream = *stream,
                             .summary = binding_summary(row, tables, detached),
                             .dry_run_current = row.integer(3) != 0,
                             .dry_run_at = row.json(4),
                             .dry_report = row.text(5),
                             .decisions = row.named_columns(6),
-                            .definition = stream ? std::optional(*stream) : std::nullopt,
-                            .provider = approved_members(spec)});
+                            .provider = approved_members(connector->spec)});
         if (detached) {
             bindings.back().decisions["paused_reason"] = detached_sentence(row.view(0));
             bindings.back().decisions["detached"] = true;
@@ -77,19 +67,12 @@ std::vector<Binding> read_bindings(db::Connection& db, const std::optional<std::
     return bindings;
 }
 
-// The table of a detached stream is known from its definition alone.
-bool sees_table_of(const Sight& sight, const Binding& binding) {
-    if (binding.definition) return sight.sees(binding.definition->target_table);
-    const auto& table = binding.summary["table"];
-    return table.is_string() ? sight.sees(table.get<std::string>()) : sight.sees_everything();
-}
-
-Json outbox_counts(db::Connection& db, const Sight& sight, const Binding& binding) {
+Json outbox_counts(db::Connection& db, const Sight& sight, const StreamSpec& stream) {
     Json counts = Json::object();
     for (auto& row : db.query("SELECT status, sum(entries) FROM _tavro_outbox_totals "
                               "WHERE entries>0 AND connector=?1 AND stream=?2 AND (?3 IS NULL OR requested_by=?3) "
                               "GROUP BY status ORDER BY status",
-                              binding.connector, binding.stream, only_requester(sight)))
+                              stream.connector, stream.name, only_requester(sight)))
         counts[row.text(0)] = row.integer(1);
     return counts;
 }
@@ -183,12 +166,12 @@ Json connector_write_status(const Caller& caller, const std::optional<std::strin
     const db::Transaction one_moment(*db);
     Json streams = Json::array();
     for (const auto& binding : read_bindings(*db, connector)) {
-        if (!sees_table_of(sight, binding)) continue;
+        if (!sight.sees(binding.stream.target_table)) continue;
         Json stream = binding.summary;
         stream["dry_run_of_current_version"] = binding.dry_run_current;
         stream["dry_run_at"] = binding.dry_run_at;
         stream.update(binding.decisions);
-        stream["outbox"] = outbox_counts(*db, sight, binding);
+        stream["outbox"] = outbox_counts(*db, sight, binding.stream);
         streams.push_back(std::move(stream));
     }
     return {{"streams", std::move(streams)},
@@ -205,14 +188,14 @@ Json writeback_overview(const Caller& caller) {
         db->texts(R"sql(SELECT email FROM _tavro_people WHERE instr(rights, '"push"') ORDER BY email)sql");
     Json streams = Json::array();
     for (const auto& binding : read_bindings(*db, std::nullopt)) {
-        if (!visible.shows(binding.connector, binding.stream)) continue;
+        if (!visible.shows(binding.stream.connector, binding.stream.name)) continue;
         Json stream = binding.summary;
         stream["dry_run_current"] = binding.dry_run_current;
         stream["dry_run_at"] = binding.dry_run_at;
         stream["dry_run"] = parse_json(binding.dry_report).value_or(nullptr);
-        stream["handlers"] = binding.definition ? handlers_of(*binding.definition) : Json();
+        stream["handlers"] = handlers_of(binding.stream);
         stream["provider"] = binding.provider;
-        stream["writable_columns"] = writable_columns(binding.definition.value_or(StreamSpec()));
+        stream["writable_columns"] = writable_columns(binding.stream);
         stream.update(binding.decisions);
         stream["people_with_push"] = people;
         streams.push_back(std::move(stream));

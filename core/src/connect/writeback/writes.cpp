@@ -12,7 +12,8 @@
 #include "db/sql.h"
 #include "definitions/connector.h"
 #include "guard/agent_write.h"
-#include "writeback/write_spec.h"
+#include "seal/seal_guard.h"
+#include "writeback/capture.h"
 
 namespace tavro {
 
@@ -33,7 +34,8 @@ StreamSpec check_upsert(db::Connection& db, const Caller& caller, const RowWrite
     refuse_deciding_table(sight, write.table);
     if (write.rows.empty() || write.rows.size() > kMostRows)
         throw Error("1 to 200 rows per call on a write-back table (each one becomes a request to the provider)");
-    auto stream = writeback_stream(caller.store, db, binding).shape;
+    const auto connector = load_connector(db, binding.connector);
+    const auto& stream = stream_by_name(connector.spec, binding.stream);
     if (!sees_key_columns(sight, stream)) throw Error(fmt::format("table '{}' unknown for you", write.table));
     const auto is_key = [&](const std::string& column) { return contains(stream.key_columns, column); };
     if (write.key_columns.empty() || !std::ranges::all_of(write.key_columns, is_key)) {
@@ -193,25 +195,16 @@ class RecordWriter {
     std::optional<StoredRows> masked_;  // absent for a caller without a policy, whom no mask concerns
 };
 
-void add_entries(const std::vector<CapturedEntry>& entries, Json& answer) {
-    if (entries.empty()) return;
-    Json outbox = Json::array();
-    for (const auto& entry : entries)
-        outbox.push_back({{"outbox_id", entry.outbox_id}, {"row_key", entry.row_key}, {"op", op_word(entry.op)}});
-    answer["pending"] = true;
-    answer["outbox_id"] = entries.front().outbox_id;
-    answer["row_key"] = entries.front().row_key;
-    answer["outbox"] = std::move(outbox);
-    answer["next"] = kNext;
-}
-
 // The blind writes are those that the call has made by then.
 WritebackCapture capture_for(const Store& store, const std::vector<BlindWrite>& blind_writes) {
     return [&](db::Connection& db, const Sight& sight, std::int64_t last_history_id, Json& answer) {
-        const auto stream_of = [&](db::Connection& reader, const WritebackTable& binding) {
-            return writeback_stream(store, reader, binding);
-        };
-        add_entries(capture_row_changes(db, sight, last_history_id, stream_of, blind_writes), answer);
+        Json entries = capture_row_changes(store, db, sight, last_history_id, blind_writes);
+        if (entries.empty()) return;
+        answer["pending"] = true;
+        answer["outbox_id"] = entries[0]["outbox_id"];
+        answer["row_key"] = entries[0]["row_key"];
+        answer["outbox"] = std::move(entries);
+        answer["next"] = kNext;
     };
 }
 

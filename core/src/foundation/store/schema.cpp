@@ -250,8 +250,8 @@ CREATE INDEX IF NOT EXISTS _tavro_outbox_turns
 CREATE INDEX IF NOT EXISTS _tavro_outbox_waiting ON _tavro_outbox(table_name, row_key)
     WHERE status IN ('queued','sending','failed');
 CREATE INDEX IF NOT EXISTS _tavro_outbox_counts ON _tavro_outbox(table_name, status, requested_by, connector, stream);
--- outbox/arrivals.cpp: the rows that got a version of the provider's otherwise than by a run, when, and the newest run
--- that was going on at that time.
+-- outbox/record_versions.cpp: the rows that got a version of the provider's otherwise than by a run, when, and the
+-- newest run that was going on at that time.
 CREATE TABLE IF NOT EXISTS _tavro_versions(table_name TEXT, source_id TEXT, connection TEXT,
     last_run INTEGER NOT NULL, PRIMARY KEY(table_name, source_id, connection)) WITHOUT ROWID;
 -- govern/recheck.cpp. kind is 'policy_review': a person must look at the policy. resolved_by is 'engine' once the

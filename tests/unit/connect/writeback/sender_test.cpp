@@ -89,7 +89,8 @@ TEST_F(WritebackSender, ACancelledCreateSaysWhatIsKnownOfTheRecord) {
         {"a record that the table refuses", {record(R"({"id":"m","size":"big"})")}, true},
         {"a refusal", {Reply::status(422)}, false},
         {"a refusal after a lost answer", {lost, Reply::status(422)}, true},
-        {"too many requests", {busy, busy, busy, busy, busy}, false}};
+        {"too many requests", {busy, busy, busy, busy, busy}, false},
+        {"a time-out at the provider", {Reply::status(408)}, true}};
     int id = 0;
     for (const auto& [name, replies, may_exist] : cases) {
         provider.queue("/new", replies);
@@ -367,6 +368,17 @@ TEST_F(WritebackSender, TriesFiveTimesWithGrowingDelaysAndOneKey) {
     EXPECT_EQ(keys_sent().size(), 2U) << "one for all sends of the record, and one for the change that joined";
 }
 
+TEST_F(WritebackSender, AChangeThatTheProviderHasNotJudgedIsSentAgainUnderItsKey) {
+    start();
+    provider.queue("/new", {Reply::status(408), Reply::status(425), record(R"({"id":"c"})")});
+    upsert(R"([{"name":"Cy"}])");
+    for (const char* state : {"queued", "queued", "done"}) {
+        tick();
+        EXPECT_EQ(entries(), state);
+    }
+    EXPECT_EQ(keys_sent().size(), 1U);
+}
+
 TEST_F(WritebackSender, AChangeThatJoinsATryOfUnknownOutcomeGoesOutUnderItsOwnKeyAlone) {
     start();
     provider.queue("/new", {Reply::drop(), record(R"({"id":"c"})")});
@@ -448,8 +460,8 @@ TEST_F(WritebackSender, AStreamThatOnlyCreatesSendsAJoinedChangeWithTheCreate) {
 TEST_F(WritebackSender, SendsAgainWhatAProviderMissedByRepeatingItsFirstAnswer) {
     start();
     // The provider acts on both first sends, though its answers look like refusals.
-    provider.queue("/new", {Reply::status(408), record(R"({"id":"c","name":"Cy","size":1,"open":null})")});
-    provider.queue("/items/a", {Reply::status(408), record(R"({"id":"a","name":"Ann"})")});
+    provider.queue("/new", {Reply::status(422), record(R"({"id":"c","name":"Cy","size":1,"open":null})")});
+    provider.queue("/items/a", {Reply::status(422), record(R"({"id":"a","name":"Ann"})")});
     upsert(R"([{"name":"Cy","size":1},{"id":"a","name":"Ann"}])");
     tick();
     sql("UPDATE items SET size=2 WHERE name='Cy'");

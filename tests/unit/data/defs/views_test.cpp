@@ -81,7 +81,9 @@ TEST_F(Views, APersistedViewIsNotEvenTriedOnWhatIsWithheld) {
         return json_text(sql_guard_read({shop, ana}, sql, Json::array(), 10)["rows"]);
     };
     EXPECT_EQ(read("SELECT * FROM tried"), "[[1]]");
+    define("above", "SELECT id FROM tried");
     EXPECT_EQ(view_drop({shop, ana}, "tried")["dropped"], "tried");
+    EXPECT_EQ(view_drop({shop, ana}, "above")["dropped"], "above") << "it is broken by now, and its author's";
 }
 
 TEST_F(Views, ChangeBetweenPlainAndPersisted) {

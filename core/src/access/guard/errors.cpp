@@ -22,19 +22,6 @@ constexpr std::size_t kMessageCharacters = 2000;
 // A function's error may quote a value of 32 MB.
 std::string shortened(std::string_view message) { return abridged(message, kMessageCharacters); }
 
-// Whether the name is that of a view which the person's own hidden entries close, or which is broken.
-bool is_closed_view(db::Connection& db, const Person& person, const std::string& name) try {
-    const auto is_view = "SELECT count(*) FROM sqlite_master WHERE type='view' AND name=? COLLATE NOCASE";
-    if (person.hidden.empty() || db.count(is_view, name) == 0) return false;
-    Refusals reasons;
-    db::authorized(db, read_authorizer(person, {}, reasons), [&] {
-        db::within_limits(db, db::kQueryTime, [&] { db.prepare("SELECT * FROM " + sql::ident(name)); });
-    });
-    return false;
-} catch (const db::Error&) {
-    return true;
-}
-
 std::string shown_tables(db::Connection& db, const Asker& asker) {
     std::vector<std::string> names;
     for (auto& row : db.query("SELECT name FROM _tavro_tables ORDER BY name")) {
@@ -119,6 +106,18 @@ std::optional<std::string> broken_type(db::Connection& db, std::string_view mess
 
 bool may_know_of(const Sight& sight, const std::string& table) {
     return !sight.person().hides_table(table) && (!sight.granted() || sight.granted()->contains(table));
+}
+
+bool is_closed_view(db::Connection& db, const Person& person, const std::string& name) try {
+    const auto is_view = "SELECT count(*) FROM sqlite_master WHERE type='view' AND name=? COLLATE NOCASE";
+    if (person.hidden.empty() || db.count(is_view, name) == 0) return false;
+    Refusals reasons;
+    db::authorized(db, read_authorizer(person, {}, reasons), [&] {
+        db::within_limits(db, db::kQueryTime, [&] { db.prepare("SELECT * FROM " + sql::ident(name)); });
+    });
+    return false;
+} catch (const db::Error&) {
+    return true;
 }
 
 bool is_unfinished(const Error& error) {

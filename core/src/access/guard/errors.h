@@ -19,6 +19,8 @@ struct Asker {
 
 // Whether an explanation may name the table: the caller sees it, or will once the policies are checked.
 bool may_know_of(const Sight& sight, const std::string& table);
+// Whether the name is that of a view which the person's own hidden entries close, or which is broken.
+bool is_closed_view(db::Connection& db, const Person& person, const std::string& name);
 
 // A statement that took more time, memory or space than it may, in the words for its caller. It would again.
 class BeyondLimits : public Unfinished {

@@ -189,6 +189,12 @@ Json read_tables(const Caller& caller, db::Connection& db, const GuardedQuery& q
     std::vector<std::string> opened;
     const auto judge = [&](const db::Connection::Action& action) {
         if (action.code == SQLITE_SELECT && !action.first.empty()) opened.emplace_back(action.first);
+        // SQLite describes a view without asking whether its columns may be read.
+        if (action.code == SQLITE_PRAGMA &&
+            is_closed_view(*store_reader(caller.store), reader, std::string(action.second))) {
+            reasons.push_back({std::string(kHiddenInView)});
+            return SQLITE_DENY;
+        }
         return allows(action);
     };
     try {

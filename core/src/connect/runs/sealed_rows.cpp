@@ -379,7 +379,7 @@ std::vector<std::string> sealed_rows_forget_clear_values(const Caller& caller, c
     for (const auto& column : columns) forget_values(caller, shape.target_table, rows, column);
     const auto views = with_writer(caller.store, caller.person.email, [&](db::Connection& db) {
         db.run("UPDATE _tavro_check_results SET sample=NULL WHERE " + was_computed_from({shape.target_table}));
-        return empty_matviews_of(db, {shape.target_table}, LostViews::empty).emptied;
+        return empty_matviews_of(caller.store, db, {shape.target_table}, LostViews::empty).emptied;
     });
     std::vector<std::string> without_rows;
     for (const auto& view : views) {

@@ -11,6 +11,7 @@
 #include "catalog/visible.h"
 #include "db/column_types.h"
 #include "db/sql.h"
+#include "guard/read.h"
 #include "seal/seal_guard.h"
 
 namespace tavro {
@@ -138,6 +139,16 @@ Json extend_table(db::Connection& db, const Sight& sight, const TableDefinition&
     return answer;
 }
 
+// Whoever cannot read the view is told no more of it than of a table that they do not see.
+[[noreturn]] void refuse_name_of_view(const Caller& caller, const std::string& name) {
+    try {
+        sql_guard_read(caller, fmt::format("SELECT * FROM {} LIMIT 0", sql::ident(name)), Json::array(), 1);
+    } catch (const Error&) {
+        if (!caller.sees_everything()) refuse_taken_name(name);
+    }
+    throw Error(fmt::format("'{}' exists and is a view, not a table", name));
+}
+
 }  // namespace
 
 bool catalogued_table(db::Connection& db, std::string_view name) {
@@ -172,6 +183,8 @@ Json table_define(const Caller& caller, TableDefinition table) {
         const bool exists = catalogued_table(db, table.name);
         if (exists && !sight.sees(table.name)) refuse_taken_name(table.name);
         refuse_deciding_table(sight, table.name);
+        if (db.count("SELECT count(*) FROM sqlite_master WHERE type='view' AND name=?", table.name) > 0)
+            refuse_name_of_view(caller, table.name);
         Json answer = exists ? extend_table(db, sight, table) : create_table(db, table);
         create_history_triggers(db, table.name);
         return answer;

@@ -26,10 +26,19 @@ CallerReader reader_of(const Caller& caller) {
     return caller.policy().applies() ? caller_reader(caller) : CallerReader{store_reader(caller.store), {}};
 }
 
+// Whether the caller defined the view themselves, and not through an agent client that may see more.
+bool is_own_view(db::Connection& db, const Caller& caller, std::string_view name) {
+    for (auto& row :
+         db.query("SELECT defined_by, defined_through FROM _tavro_tables WHERE name=? AND kind='view'", name))
+        return row.view(0) == caller.person.email && (!caller.policy().client || row.view(1) == caller.person.client);
+    return false;
+}
+
 }  // namespace
 
 VisibleDefinitions::VisibleDefinitions(const Caller& caller)
-    : store_(caller.store),
+    : caller_(caller),
+      store_(caller.store),
       sight_(caller.sight()),
       person_(with_hidden_copies(*store_reader(caller.store), caller.person)),
       bound_(caller.policy().applies()),
@@ -85,7 +94,9 @@ bool VisibleDefinitions::contains_definition(const Definition& definition) {
     return sql && contains(*sql);
 }
 
-bool VisibleDefinitions::hides_view(std::string_view name) { return hides(read_of(name)); }
+bool VisibleDefinitions::hides_view(std::string_view name) {
+    return hides(read_of(name)) && !is_own_view(*store_reader(store_), caller_, name);
+}
 
 bool VisibleDefinitions::hides(std::string_view sql) {
     if (contains(sql)) return false;
@@ -120,11 +131,8 @@ bool reads_all_in_full(db::Connection& db, const Sight& sight, const std::string
 }
 
 void refuse_view_of_others(db::Connection& db, const Caller& caller, std::string_view name) {
-    if (caller.sees_everything()) return;
-    for (auto& view :
-         db.query("SELECT defined_by, defined_through FROM _tavro_tables WHERE name=? AND kind='view'", name)) {
-        const bool through_the_same = !caller.policy().client || view.view(1) == caller.person.client;
-        if (view.view(0) == caller.person.email && through_the_same) return;
+    const bool exists = db.count("SELECT count(*) FROM _tavro_tables WHERE name=? AND kind='view'", name) > 0;
+    if (exists && !caller.sees_everything() && !is_own_view(db, caller, name)) {
         throw Error(fmt::format(
             "'{}' was defined by somebody who may see more than you do here: only your own views are yours to "
             "change. Define one under another name",

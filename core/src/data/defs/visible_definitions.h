@@ -32,7 +32,8 @@ class VisibleDefinitions {
     bool contains_definition(const Definition& definition);
 
     // Whether something of what the SQL reads is kept from this person, who must then neither replace nor drop its
-    // definition. SQL that no longer compiles for anybody is judged by the tables that it names.
+    // definition. SQL that no longer compiles for anybody is judged by the tables that it names. A view is never hidden
+    // from its author, who could not get rid of it otherwise once something is gone that it reads.
     bool hides(std::string_view sql);
     bool hides_view(std::string_view name);
 
@@ -44,6 +45,7 @@ class VisibleDefinitions {
     // Whether something is kept from the person of what the SQL names, or of what that reads.
     bool names_hidden(std::string_view sql) const;
 
+    const Caller& caller_;
     Store& store_;
     const Sight& sight_;   // the caller's
     const Person person_;  // with what is hidden from them

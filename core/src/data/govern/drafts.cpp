@@ -62,11 +62,12 @@ void refuse_conflicts(db::Connection& db, const PolicyProposal& proposal) {
                         proposal.principal, *other));
 }
 
-// The tables whose rows the view shows.
-std::vector<std::string> tables_behind(db::Connection& db, const std::string& view) {
+// The tables whose rows the view shows. A persisted one may also have recorded some that it does not read any more, and
+// that the caller does not see.
+std::vector<std::string> tables_behind(db::Connection& db, const Sight& sight, const std::string& view) {
     std::vector<std::string> tables;
     for (const auto& name : with_recorded_sources(db, sources_of(db, "SELECT * FROM " + sql::ident(view))))
-        if (db.count("SELECT count(*) FROM _tavro_tables WHERE name=? AND kind='table'", name) > 0)
+        if (sight.sees(name) && db.count("SELECT count(*) FROM _tavro_tables WHERE name=? AND kind='table'", name) > 0)
             tables.push_back(name);
     return tables;
 }
@@ -79,7 +80,7 @@ void explain_views(const Caller& caller, std::vector<SpecError>& errors) {
         const bool is_view = db->count("SELECT count(*) FROM _tavro_tables WHERE name=? AND kind='view'", name) > 0;
         if (is_view && VisibleDefinitions(caller).contains_view(name))
             error.message = fmt::format("'{}' is a view, and policies are for tables: it reads {}", name,
-                                        join(tables_behind(*db, name), ", "));
+                                        join(tables_behind(*db, caller.sight(), name), ", "));
     }
 }
 

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -105,6 +106,10 @@ class Store {
     void discard_unread(std::string table);
     // Gives the discarded tables, and those that an earlier process left, once.
     std::vector<std::string> take_discarded();
+
+    // When the rows that each persisted view shows began to be read, or when it lost them (defs/views.cpp). The history
+    // does not tell this, because forgotten values leave no change there. For whoever holds the writer.
+    std::map<std::string, std::chrono::steady_clock::time_point> view_beginnings;
 
     // Writes at once when the writer is free. Otherwise the write joins a bounded list, which the writer's holder
     // commits before it lets go. A failure is logged.

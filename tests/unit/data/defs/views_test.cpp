@@ -81,7 +81,9 @@ TEST_F(Views, APersistedViewIsNotEvenTriedOnWhatIsWithheld) {
         return json_text(sql_guard_read({shop, ana}, sql, Json::array(), 10)["rows"]);
     };
     EXPECT_EQ(read("SELECT * FROM tried"), "[[1]]");
+    define("above", "SELECT id FROM tried");
     EXPECT_EQ(view_drop({shop, ana}, "tried")["dropped"], "tried");
+    EXPECT_EQ(view_drop({shop, ana}, "above")["dropped"], "above") << "it is broken by now, and its author's";
 }
 
 TEST_F(Views, ChangeBetweenPlainAndPersisted) {
@@ -331,8 +333,7 @@ class LargeViews : public Views {
         shop.execute(
             "CREATE TABLE visits(id, page);"
             "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<60000) "
-            "INSERT INTO visits SELECT i, hex(zeroblob(50)) FROM n; INSERT INTO _tavro_tables(name,kind) VALUES('visits','table')");
-        with_writer(shop, "ana", [](db::Connection& db) { create_history_triggers(db, "visits"); });
+            "INSERT INTO visits SELECT i, hex(zeroblob(50)) FROM n");
         define("busy", "SELECT 'old' AS state, id, page FROM visits", true);
         with_writer(shop, "ana", [](db::Connection& db) {
             db.run("UPDATE _tavro_matviews SET sql='SELECT ''new'' AS state, id, page FROM visits'");
@@ -380,7 +381,15 @@ TEST_F(LargeViews, ShowTheRowsOfWhoeverBeganLast) {
     ASSERT_TRUE(test::eventually([&] { return with_writer(shop, "ben", delete_once_read); }));
     EXPECT_EQ(view_refresh({shop, ana}, "busy")["rows"], 10);
     slow.wait();
-    EXPECT_EQ(states(), R"([["new",10]])");
+    EXPECT_EQ(states(), R"([["new",10]])") << "also where the change left no record";
+}
+
+TEST_F(LargeViews, StayEmptyWhenTheirRowsWereTakenMeanwhile) {
+    EXPECT_EQ(refresh_between([&](db::Connection& db) {
+                  if (!unread_table(db).empty()) empty_matviews_of(shop, db, {"visits"}, LostViews::empty);
+              }),
+              "");
+    EXPECT_EQ(states(), "[]");
 }
 
 TEST_F(LargeViews, KeepTheirRowsWhenTheCallerLeaves) {

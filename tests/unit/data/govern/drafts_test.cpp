@@ -129,6 +129,19 @@ TEST_F(Drafts, TellThatAViewIsNoTable) {
               "$.tables.staff: 'staff' is a view, and policies are for tables: it reads owners, people");
 }
 
+TEST_F(Drafts, NameNoTableThatAViewOnceRead) {
+    const Caller author(space, test::full_person());
+    view_define(author, {.name = "beneath", .sql = "SELECT id FROM people JOIN salaries ON person_id=id"});
+    view_define(author, {.name = "kept", .sql = "SELECT id FROM beneath", .persisted = true});
+    view_define(author, {.name = "beneath", .sql = "SELECT id FROM people"});
+    space.activate("sales", "Sales", kIds);
+    space.join_team("Sales", "ana@example.com");
+    const Json spec = {{"tables", {{"kept", {{"columns", {{"id", "allow"}}}}}}}};
+    const auto answer = policy_propose({space, test::person({"govern"})},
+                                       {"tried", "team", "Support", "What its members may read", spec});
+    EXPECT_EQ(answer["errors"][0]["error"], "'kept' is a view, and policies are for tables: it reads people");
+}
+
 TEST_F(Drafts, AreTriedByNobodyWhoCouldGuessWhatIsKeptFromThem) {
     const auto refusal = [&](const std::vector<std::string>& hidden, std::string_view rows,
                              std::string_view client = "") {

@@ -536,6 +536,8 @@ TEST_F(CuriousPerson, CannotTouchWhatTheyDoNotSee) {
         const std::string taken = "'zeta_vault' exists and is not in your rights: choose another name";
         EXPECT_EQ(ana("table_define", R"({"name":"zeta_vault","columns":[{"name":"zeta_note","type":"integer"}]})"),
                   taken);
+        EXPECT_EQ(ana("table_define", R"({"name":"zeta_view","columns":[{"name":"zeta_note"}]})"),
+                  "'zeta_view' exists and is not in your rights: choose another name");
         EXPECT_EQ(ana("view_define", R"({"name":"zeta_vault","sql":"SELECT 1 AS a"})"), taken);
         EXPECT_EQ(ana("table_drop", R"({"table":"zeta_vault"})"),
                   "'zeta_vault' is not a declared object of this space");

@@ -295,10 +295,10 @@ Computed refresh_as(const Caller& caller, const std::string& name, std::chrono::
         if (stored != select)
             throw Error(fmt::format("'{}' was redefined while it was refreshed: its rows are those of then", name));
         // Of several callers who compute the rows at once, the newest has whoever began last, and not whoever is done
-        // last.
+        // last: the changes of the tables tell it. Rows from an earlier definition of a source are never the newest.
         constexpr const char* kNewer = R"sql(
-SELECT count(*) FROM _tavro_matviews, json_each(versions) AS shown JOIN json_each(?) AS computed USING(key)
-WHERE name=? AND shown.value>computed.value)sql";
+SELECT max(shown.value>computed.value) AND min(shown.type='integer' OR shown.value IS computed.value)
+FROM _tavro_matviews, json_each(versions) AS shown JOIN json_each(?) AS computed USING(key) WHERE name=?)sql";
         if (writer.count(kNewer, ahead.versions, name) > 0) return shown_rows(writer, name);
         writer.run("DROP VIEW IF EXISTS " + sql::ident(name));
         return materialize_view(writer, caller, name, select, optional, ahead);

@@ -191,6 +191,22 @@ TEST_F(Views, ARefreshTakesWhateverTheSourceIsNow) {
     EXPECT_EQ(refreshed(), "[]");
 }
 
+TEST_F(Views, WhoeverReadsAllThatAPersistedViewReadsBringsItBack) {
+    define("kept", "SELECT amount FROM orders", true);
+    define("secret", "SELECT amount FROM orders", true);
+    define("told", "SELECT id FROM customers", true);
+    // As after an import.
+    shop.execute("UPDATE _tavro_matviews SET versions=NULL");
+    ana.hidden = {"customers.name", "secret"};
+    const auto read = [&] { return sql_guard_read({shop, ana}, "SELECT * FROM kept", Json::array(), 10)["row_count"]; };
+    const auto refresh = [&](const std::string& name) { return view_refresh({shop, ana}, name); };
+    EXPECT_THAT(error_of(read), StartsWith("refused: "));
+    refresh("kept");
+    EXPECT_GT(read(), 0);
+    for (const std::string name : {"told", "secret"})
+        EXPECT_THAT(error_of([&] { refresh(name); }), HasSubstr("is not a persisted view")) << name;
+}
+
 TEST_F(Views, APersistedViewAnswersLikeThePlainOne) {
     shop.execute("CREATE TABLE codes(code TEXT); INSERT INTO codes VALUES('1'),('01'),('2')");
     const std::string select =

@@ -60,10 +60,9 @@ Json try_as(const Caller& caller, const std::string& select, const std::vector<s
     return sql_guard_read(caller, select_from("*", readable) + " LIMIT 0", Json::array(), 1).at("columns");
 }
 
-// A persisted view is computed from the stored values, and one hidden column of a table hides every such view over it,
-// also from its author. try_as has judged the SQL already, but a view beneath it may have been redefined since. Inside
-// the connection's transaction nothing changes any more.
-void require_readable(db::Connection& db, const Person& person, const std::string& select) {
+// Why the person may not have the rows of a persisted view computed; absent when they may. It is computed from the
+// stored values, and one hidden column of a table hides every such view over it, also from its author.
+std::optional<std::string> kept_from(db::Connection& db, const Person& person, const std::string& select) {
     Refusals reasons;
     const auto reader = with_hidden_copies(db, person);
     const auto allows = read_authorizer(reader, {}, reasons);
@@ -72,12 +71,11 @@ void require_readable(db::Connection& db, const Person& person, const std::strin
     };
     try {
         db::authorized(db, judge, [&] { db::within_limits(db, db::kQueryTime, [&] { db.prepare(select); }); });
+        return std::nullopt;
     } catch (const db::Error& error) {
-        throw Error(fmt::format("persisted view refused: {}",
-                                is_refused(error)
-                                    ? "part of what it reads is hidden from you, and so its rows would be. "
-                                      "Define a plain view (materialize=false)"
-                                    : error.message()));
+        if (!is_refused(error)) return error.message();
+        return "part of what it reads is hidden from you, and so its rows would be. Define a plain view "
+               "(materialize=false)";
     }
 }
 
@@ -148,7 +146,10 @@ auto write_with_rows_ahead(const Caller& caller, const std::string& select, cons
             auto reader = store_reader(caller.store);
             const db::Transaction snapshot(*reader);
             const auto readable = without_purged_sources(*reader, select, optional);
-            require_readable(*reader, caller.person, readable);
+            // try_as has judged the SQL already, but a view beneath it may have been redefined since. Inside this
+            // transaction nothing changes any more.
+            if (const auto reason = kept_from(*reader, caller.person, readable))
+                throw Error("persisted view refused: " + *reason);
             definitions = definitions_read(*reader, readable);
             return read_ahead(caller, *reader, readable, limit, begin, versions_read(*reader, readable));
         }();
@@ -272,11 +273,17 @@ struct PersistedView {
 };
 
 // `visible` is null for whoever sees everything.
-PersistedView persisted_view(Store& store, VisibleDefinitions* visible, const std::string& name) {
-    auto db = store_reader(store);
+PersistedView persisted_view(const Caller& caller, VisibleDefinitions* visible, const std::string& name) {
+    auto db = store_reader(caller.store);
     if (const auto select = db->find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name)) {
         PersistedView view{*select, optional_sources(*db, name)};
-        if (!visible || visible->contains_view(name)) return view;
+        const auto may_compute = [&] {
+            const auto readable = without_purged_sources(*db, *select, view.optional_sources);
+            return caller.sight().sees_every_column(name) && !kept_from(*db, caller.person, readable);
+        };
+        // Rows of which nobody knows any more where they came from are hidden from whoever has a hidden entry. That
+        // ends once they are computed anew.
+        if (!visible || visible->contains_view(name) || may_compute()) return view;
     }
     throw Error(fmt::format("'{}' is not a persisted view (define it with materialize=true)", name));
 }
@@ -292,7 +299,7 @@ Computed shown_rows(db::Connection& db, const std::string& name) {
 }
 
 Computed refresh_as(const Caller& caller, const std::string& name, std::chrono::seconds limit) {
-    const auto [select, optional] = persisted_view(caller.store, nullptr, name);
+    const auto [select, optional] = persisted_view(caller, nullptr, name);
     return write_with_rows_ahead(caller, select, optional, limit, [&](db::Connection& writer, RowsAhead& ahead) {
         const auto stored = writer.find<std::string>("SELECT sql FROM _tavro_matviews WHERE name=?", name);
         if (!stored) throw Error(fmt::format("'{}' is no persisted view any more: it was changed meanwhile", name));
@@ -378,7 +385,7 @@ Json view_refresh(const Caller& caller, const std::string& name) {
     VisibleDefinitions visible(caller);
     if (visible.bound_by_policy())
         throw Error("refresh refused: a persisted view is computed from all rows, and an access policy applies to you");
-    const auto [select, optional] = persisted_view(caller.store, &visible, name);
+    const auto [select, optional] = persisted_view(caller, &visible, name);
     refusing_as("refresh refused", [&] { try_as(caller, select, optional); });
     const auto computed = refresh_as(caller, name, kComputeLimit);
     record_audit(caller.store, caller.person.email, "view_refresh", "ok", name);

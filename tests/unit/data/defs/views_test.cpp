@@ -11,6 +11,7 @@
 #include "base/cancel.h"
 #include "base/text.h"
 #include "catalog/history.h"
+#include "catalog/tables.h"
 #include "defs/checks.h"
 #include "defs/drops.h"
 #include "defs/question_runs.h"
@@ -167,6 +168,45 @@ TEST_F(Views, APersistedViewIsBehindAViewThatWasRedefinedAtOnce) {
     EXPECT_TRUE(is_behind());
     view_refresh({shop, ana}, "kept");
     EXPECT_FALSE(is_behind());
+}
+
+TEST_F(Views, ARefreshTakesWhateverTheSourceIsNow) {
+    with_writer(shop, "ana", [](db::Connection& db) { create_history_triggers(db, "orders"); });
+    define("earlier", "SELECT count(*) AS amount FROM orders WHERE amount=195", true);
+    shop.execute("INSERT INTO orders(amount) VALUES(195)");
+    define("least", "SELECT min(amount) AS amount FROM orders");
+    // The clock stood wrong.
+    shop.execute("UPDATE _tavro_tables SET created_at='2999-01-01 00:00:00.000' WHERE name='least'");
+    define("kept", "SELECT * FROM least", true);
+    const auto refreshed = [&] {
+        view_refresh({shop, ana}, "kept");
+        return shop.json_rows("SELECT * FROM kept");
+    };
+    define("least", "SELECT 7 AS amount");
+    EXPECT_EQ(refreshed(), "[[7]]");
+    define("least", "SELECT amount FROM orders WHERE amount=195");
+    EXPECT_EQ(refreshed(), "[[195.0]]");
+    define("least", "SELECT * FROM earlier");
+    EXPECT_EQ(refreshed(), "[[0]]") << "rows that are behind the table count too";
+    view_drop({shop, ana}, "least");
+    table_define({shop, ana}, {.name = "least", .columns = {{.name = "amount"}}});
+    EXPECT_EQ(refreshed(), "[]");
+}
+
+TEST_F(Views, WhoeverReadsAllThatAPersistedViewReadsBringsItBack) {
+    define("kept", "SELECT amount FROM orders", true);
+    define("secret", "SELECT amount FROM orders", true);
+    define("told", "SELECT id FROM customers", true);
+    // As after an import.
+    shop.execute("UPDATE _tavro_matviews SET versions=NULL");
+    ana.hidden = {"customers.name", "secret"};
+    const auto read = [&] { return sql_guard_read({shop, ana}, "SELECT * FROM kept", Json::array(), 10)["row_count"]; };
+    const auto refresh = [&](const std::string& name) { return view_refresh({shop, ana}, name); };
+    EXPECT_THAT(error_of(read), StartsWith("refused: "));
+    refresh("kept");
+    EXPECT_GT(read(), 0);
+    for (const std::string name : {"told", "secret"})
+        EXPECT_THAT(error_of([&] { refresh(name); }), HasSubstr("is not a persisted view")) << name;
 }
 
 TEST_F(Views, APersistedViewAnswersLikeThePlainOne) {

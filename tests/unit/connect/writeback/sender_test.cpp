@@ -2,7 +2,12 @@
 
 #include "base/text.h"
 #include "connections/connection_changes.h"
+#include "mcp/endpoint.h"
+#include "net/server.h"
 #include "outbox/sending.h"
+#include "server/router.h"
+#include "sign_in/sessions.h"
+#include "support/companion.h"
 #include "support/eventually.h"
 #include "support/full_disk.h"
 #include "writeback_space.h"
@@ -103,6 +108,39 @@ TEST_F(WritebackSender, ACancelledCreateSaysWhatIsKnownOfTheRecord) {
             << name;
     }
     EXPECT_EQ(rows("SELECT count(*) FROM items"), "2");
+}
+
+TEST_F(WritebackSender, ABrowserThatSendsAChangeTellsAsMuchOfItsRecord) {
+    state.service_digest = sha256(kServiceToken);
+    McpEndpoint mcp(state);
+    Router router(state, all_routes(mcp));
+    net::Server listener({}, state.pool, [&](const net::Request& head) { return router.plan(head); });
+    std::optional<Companion> browser(std::in_place, "http://127.0.0.1:" + std::to_string(listener.port()), caller);
+    define_stream(Json::object(), R"({"auth":{"kind":"session","secret":null},"secrets":null})");
+    connector_lane(state.providers.connectors, store, "crm", "background");
+    enable();
+    const std::tuple<const char*, Json, bool> cases[] = {{"no answer of the site", fetched(0, ""), true},
+                                                         {"an error of the browser", {{"error", "no grant"}}, true},
+                                                         {"a failure", fetched(500, ""), true},
+                                                         {"a refusal", fetched(422, ""), false}};
+    int id = 0;
+    for (const auto& [name, reply, may_exist] : cases) {
+        browser->on_call([reply = reply](const Json&) { return reply; });
+        upsert(json_text(Json::array({{{"name", name}}})));
+        tick();
+        EXPECT_EQ(browser->take_calls().size(), 1U) << name;
+        EXPECT_THAT(on_entry("outbox_cancel", ++id)["row"].dump(),
+                    HasSubstr(may_exist ? "nobody knows whether the provider created the record"
+                                        : "it was never created at the provider"))
+            << name;
+    }
+
+    browser.reset();
+    EXPECT_TRUE(eventually([&] { return !state.providers.connectors.hub.hub_has_browser(caller); }));
+    upsert(R"([{"name":"Cy"}])");
+    tick();
+    EXPECT_THAT(rows("SELECT status, attempts, error FROM _tavro_outbox ORDER BY id DESC LIMIT 1"),
+                StartsWith("queued,0,the browser is not connected"));
 }
 
 TEST_F(WritebackSender, AWholeAnswerLeavesTheRowAsARunWould) {

@@ -789,6 +789,17 @@ TEST_F(WritebackSender, ChangesOfARemovedConnectionWaitUntilItIsBack) {
     EXPECT_EQ(entries(), "done");
 }
 
+TEST_F(WritebackSender, WhatAPersonMustDoHoldsUpTheOtherChangesAlsoWhenItIsSomethingElse) {
+    start();
+    provider.otherwise(Reply::status(401));
+    sql("UPDATE items SET size=2");
+    tick();
+    EXPECT_THAT(entries("error"), testing::MatchesRegex("HTTP 401.* null"));
+    execute("DELETE FROM _tavro_connector_secrets; UPDATE _tavro_outbox SET next_at=datetime('now')");
+    for (int i = 0; i < 2; ++i) tick();
+    EXPECT_THAT(entries("error"), testing::MatchesRegex("missing secrets.* null"));
+}
+
 TEST_F(WritebackSender, ChangesOfARemovedStreamAreFoundAndCanBeCancelled) {
     start();
     upsert(R"([{"id":"a","size":2}])");

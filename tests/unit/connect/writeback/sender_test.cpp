@@ -116,7 +116,8 @@ TEST_F(WritebackSender, ABrowserThatSendsAChangeTellsAsMuchOfItsRecord) {
     Router router(state, all_routes(mcp));
     net::Server listener({}, state.pool, [&](const net::Request& head) { return router.plan(head); });
     std::optional<Companion> browser(std::in_place, "http://127.0.0.1:" + std::to_string(listener.port()), caller);
-    define_stream(Json::object(), R"({"auth":{"kind":"session","secret":null},"secrets":null})");
+    define_stream({{"write", {{"fetch", fetch_code()}}}},
+                  R"({"auth":{"kind":"session","secret":null},"secrets":null})");
     connector_lane(state.providers.connectors, store, "crm", "background");
     enable();
     const std::tuple<const char*, Json, bool> cases[] = {{"no answer of the site", fetched(0, ""), true},
@@ -135,12 +136,20 @@ TEST_F(WritebackSender, ABrowserThatSendsAChangeTellsAsMuchOfItsRecord) {
             << name;
     }
 
-    browser.reset();
-    EXPECT_TRUE(eventually([&] { return !state.providers.connectors.hub.hub_has_browser(caller); }));
+    browser->on_call([](const Json&) { return fetched(200, R"({"id":"c","name":"Cy"})"); });
     upsert(R"([{"name":"Cy"}])");
     tick();
-    EXPECT_THAT(rows("SELECT status, attempts, error FROM _tavro_outbox ORDER BY id DESC LIMIT 1"),
-                StartsWith("queued,0,the browser is not connected"));
+    browser.reset();
+    EXPECT_TRUE(eventually([&] { return !state.providers.connectors.hub.hub_has_browser(caller); }));
+    ++id;
+    for (const char* change : {R"([{"id":"c","name":"Cyd"}])", R"([{"name":"Di"}])"}) {
+        upsert(change);
+        for (int i = 0; i < 6; ++i) tick();
+        EXPECT_THAT(rows("SELECT status, attempts, error FROM _tavro_outbox ORDER BY id DESC LIMIT 1"),
+                    StartsWith("queued,0,the browser is not connected"))
+            << change;
+        on_entry("outbox_cancel", ++id);
+    }
 }
 
 TEST_F(WritebackSender, AWholeAnswerLeavesTheRowAsARunWould) {

@@ -72,14 +72,14 @@ void BrowserHub::hub_send(const std::string& person, const Json& message) {
 Json BrowserHub::ask(const std::string& person, Question question, const std::stop_token& cancel) {
     if (cancel.stop_requested()) throw Error("cancelled");
     const auto browser = browser_of(person);
-    if (!browser) throw BrowserFailure(question.not_connected);
+    if (!browser) throw NoBrowser(question.not_connected);
     const auto id = next_call_id_++;
     question.message["id"] = id;
     auto text = json_text(question.message);
 
     // The lock is held while the text is queued, so that no reply can come before its entry exists.
     std::unique_lock lock(mutex_);
-    if (!browser->socket->send(std::move(text))) throw BrowserFailure(question.not_connected);
+    if (!browser->socket->send(std::move(text))) throw NoBrowser(question.not_connected);
     const auto& entry = browser->pending[id];
     browser->changed.wait_for(lock, cancel, question.limit, [&] { return entry || browser->ended; });
     if (auto reply = std::move(browser->pending.extract(id).mapped())) return std::move(*reply);

@@ -24,6 +24,12 @@ class BrowserFailure : public Error {
     using Error::Error;
 };
 
+// There was no browser to ask.
+class NoBrowser : public BrowserFailure {
+  public:
+    using BrowserFailure::BrowserFailure;
+};
+
 // Where the server meets the companion extensions in people's browsers: one WebSocket for each person, carrying JSON
 // objects whose kind is in `t`. A person is named by their trimmed, lower-case e-mail. Nothing here is stored, and
 // every function may be called from any thread.

@@ -76,6 +76,13 @@ class ProviderCallContext : public std::enable_shared_from_this<ProviderCallCont
     std::atomic<std::uint64_t> wait_asked = 0;
     std::atomic<SecretVerdict> secret = SecretVerdict::none;
 
+    // The provider got a request of this method. Without an answer there is no status.
+    void note_received(std::string_view method, int status = 0) {
+        // By 408 some services say that they did not finish in time.
+        const bool is_refused = status / 100 == 4 && status != 408;
+        if (may_change(method) && !is_refused) may_have_acted = true;
+    }
+
     // Whether a request of this method may change something at the provider.
     bool may_change(std::string_view method) const { return write && method != "GET"; }
     // Ends a request of this method. Nothing ends one that may change something, because its outcome must be known.

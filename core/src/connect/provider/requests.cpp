@@ -137,19 +137,17 @@ ProviderResponse provider_request(ProviderCallContext& context, std::string_view
                                   net::Headers headers, std::string_view body) {
     auto request = request_to(method, url.origin() + url.target(), headers, context.request_cancel(method));
     if (method != "GET" && body != "null") attach_body(request, kJsonType, std::string(body));
-    const bool may_act = context.may_change(method);
     try {
         const auto response = context.providers.http.send(request);
         context.last_call = LastCall::answered;
-        // By 408 some services say that they did not finish in time.
-        if (may_act && (response.status / 100 != 4 || response.status == 408)) context.may_have_acted = true;
+        context.note_received(method, response.status);
         auto shown = masked_response(context, response);
         context.wait_asked = speaks_of_this_moment(shown.status) ? shown.announced.retry_after_s.value_or(0) : 0;
         return shown;
     } catch (const net::ClientError& error) {
         context.last_call = last_call_after(error);
         throw_if_final(error, context.providers.http.local_addresses());
-        if (may_act && !error.out_of_reach()) context.may_have_acted = true;
+        if (!error.out_of_reach()) context.note_received(method);
         if (error.kind() == net::Failure::TooLarge && error.head()) throw Error(kTooLong);
         throw TemporaryFailure(fmt::format("{}: {}", error.head() ? "response unreadable" : "request failed",
                                            context.masked(error.what())));

@@ -78,11 +78,18 @@ class SessionRequest {
             const auto answer =
                 browser_fetch(context_.providers.connectors.hub, secret_value(snapshot_.secrets, kOwnerEntry), request,
                               context_.request_cancel(method_));
+            context_.last_call = answer.status == 0 ? LastCall::unanswered : LastCall::answered;
+            context_.note_received(method_, answer.status);
             return {{.status = answer.status,
                      .content_type = mask->masked(text_or_empty(answer.content_type)),
                      .text = shown_body(context_, answer.status, text_or_empty(answer.content_type), answer.body)},
                     answer.classified()};
+        } catch (const NoBrowser& failure) {
+            context_.last_call = LastCall::out_of_reach;
+            throw TemporaryFailure(failure.what());
         } catch (const BrowserFailure& failure) {
+            context_.last_call = LastCall::unanswered;
+            context_.note_received(method_);
             throw TemporaryFailure(failure.what());
         }
     }

@@ -2,7 +2,12 @@
 
 #include "base/text.h"
 #include "connections/connection_changes.h"
+#include "mcp/endpoint.h"
+#include "net/server.h"
 #include "outbox/sending.h"
+#include "server/router.h"
+#include "sign_in/sessions.h"
+#include "support/companion.h"
 #include "support/eventually.h"
 #include "support/full_disk.h"
 #include "writeback_space.h"
@@ -103,6 +108,48 @@ TEST_F(WritebackSender, ACancelledCreateSaysWhatIsKnownOfTheRecord) {
             << name;
     }
     EXPECT_EQ(rows("SELECT count(*) FROM items"), "2");
+}
+
+TEST_F(WritebackSender, ABrowserThatSendsAChangeTellsAsMuchOfItsRecord) {
+    state.service_digest = sha256(kServiceToken);
+    McpEndpoint mcp(state);
+    Router router(state, all_routes(mcp));
+    net::Server listener({}, state.pool, [&](const net::Request& head) { return router.plan(head); });
+    std::optional<Companion> browser(std::in_place, "http://127.0.0.1:" + std::to_string(listener.port()), caller);
+    define_stream({{"write", {{"fetch", fetch_code()}}}},
+                  R"({"auth":{"kind":"session","secret":null},"secrets":null})");
+    connector_lane(state.providers.connectors, store, "crm", "background");
+    enable();
+    const std::tuple<const char*, Json, bool> cases[] = {{"no answer of the site", fetched(0, ""), true},
+                                                         {"an error of the browser", {{"error", "no grant"}}, true},
+                                                         {"a failure", fetched(500, ""), true},
+                                                         {"a refusal", fetched(422, ""), false}};
+    int id = 0;
+    for (const auto& [name, reply, may_exist] : cases) {
+        browser->on_call([reply = reply](const Json&) { return reply; });
+        upsert(json_text(Json::array({{{"name", name}}})));
+        tick();
+        EXPECT_EQ(browser->take_calls().size(), 1U) << name;
+        EXPECT_THAT(on_entry("outbox_cancel", ++id)["row"].dump(),
+                    HasSubstr(may_exist ? "nobody knows whether the provider created the record"
+                                        : "it was never created at the provider"))
+            << name;
+    }
+
+    browser->on_call([](const Json&) { return fetched(200, R"({"id":"c","name":"Cy"})"); });
+    upsert(R"([{"name":"Cy"}])");
+    tick();
+    browser.reset();
+    EXPECT_TRUE(eventually([&] { return !state.providers.connectors.hub.hub_has_browser(caller); }));
+    ++id;
+    for (const char* change : {R"([{"id":"c","name":"Cyd"}])", R"([{"name":"Di"}])"}) {
+        upsert(change);
+        for (int i = 0; i < 6; ++i) tick();
+        EXPECT_THAT(rows("SELECT status, attempts, error FROM _tavro_outbox ORDER BY id DESC LIMIT 1"),
+                    StartsWith("queued,0,the browser is not connected"))
+            << change;
+        on_entry("outbox_cancel", ++id);
+    }
 }
 
 TEST_F(WritebackSender, AWholeAnswerLeavesTheRowAsARunWould) {
@@ -749,6 +796,17 @@ TEST_F(WritebackSender, ChangesOfARemovedConnectionWaitUntilItIsBack) {
     add();
     tick();
     EXPECT_EQ(entries(), "done");
+}
+
+TEST_F(WritebackSender, WhatAPersonMustDoHoldsUpTheOtherChangesAlsoWhenItIsSomethingElse) {
+    start();
+    provider.otherwise(Reply::status(401));
+    sql("UPDATE items SET size=2");
+    tick();
+    EXPECT_THAT(entries("error"), testing::MatchesRegex("HTTP 401.* null"));
+    execute("DELETE FROM _tavro_connector_secrets; UPDATE _tavro_outbox SET next_at=datetime('now')");
+    for (int i = 0; i < 2; ++i) tick();
+    EXPECT_THAT(entries("error"), testing::MatchesRegex("missing secrets.* null"));
 }
 
 TEST_F(WritebackSender, ChangesOfARemovedStreamAreFoundAndCanBeCancelled) {

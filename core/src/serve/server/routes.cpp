@@ -34,7 +34,7 @@ Answer activity_of_tools(WorkspaceCall& call) {
 
 // Answers what the function gives the caller.
 template <Json (*show)(const Caller&)>
-constexpr WorkspaceHandler all_of = [](WorkspaceCall& call) -> Answer { return show(call.caller); };
+constexpr WorkspaceHandler answer_of = [](WorkspaceCall& call) -> Answer { return show(call.caller); };
 
 }  // namespace
 
@@ -57,17 +57,17 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/hub", kService, hub_connect, {.body = websocket}},
         {"*", "/mcp", kService, [&mcp](ServerCall& call) { return answer_agent(mcp, call); }},
 
-        {"GET", "/admin/people", admin(managers, "people"), all_of<console_people>, {.failure = bare}},
+        {"GET", "/admin/people", admin(managers, "people"), answer_of<console_people>, {.failure = bare}},
         {"PUT", "/admin/people/{email}", audited_admin(administrator, "people_set"), person_save, {.body = json}},
         {"PATCH", "/admin/people/{email}", audited_admin(administrator, "people_set"), person_edit, {.body = json}},
         {"DELETE", "/admin/people/{email}", audited_admin(administrator, "people_remove"), person_remove, {.failure = bare}},
         {"POST", "/admin/people/hidden", admin(administrator, "hidden_check"), hidden_entries_check, {.body = json}},
-        {"GET", "/admin/teams", admin(readers, "teams"), all_of<team_list>},
+        {"GET", "/admin/teams", admin(readers, "teams"), answer_of<team_list>},
         {"PUT", "/admin/teams/{team}", self_audited_admin(managers, "team_set"), team_save, {.body = json}},
         {"PATCH", "/admin/teams/{team}", self_audited_admin(managers, "team_set"), team_edit, {.body = json}},
         {"DELETE", "/admin/teams/{team}", self_audited_admin(managers, "team_set"), team_remove, {.body = json}},
         {"POST", "/admin/teams/{team}/preview", admin(managers, "team_preview"), api::team_preview, {.body = json}},
-        {"GET", "/admin/policies", admin(managers, "policies"), all_of<policy_overview>},
+        {"GET", "/admin/policies", admin(managers, "policies"), answer_of<policy_overview>},
         {"GET", "/admin/policies/{name}", admin(managers, "policy_review"), policy_review},
         {"POST", "/admin/policies/{name}/{decision}", self_audited_admin(managers, "policy_decide"), policy_decision, {.body = json}},
         {"GET", "/admin/workspaces", admin(administrator, "workspaces"), workspace_list},
@@ -79,17 +79,17 @@ std::vector<Route> all_routes(const McpEndpoint& mcp) {
         {"GET", "/admin/ui/favicon", admin(readers, "ui_favicon"), site_icon},
         {"GET", "/admin/activity", admin(managers, "activity"), activity_of_tools},
         {"GET", "/admin/feedback", admin(managers, "feedback"), feedback_list, {.failure = bare}},
-        {"POST", "/admin/demo", audited_admin(administrator, "demo"), all_of<console_demo_data>},
-        {"GET", "/admin/packs", admin(managers, "packs"), all_of<packs_console_list>},
+        {"POST", "/admin/demo", audited_admin(administrator, "demo"), answer_of<console_demo_data>},
+        {"GET", "/admin/packs", admin(managers, "packs"), answer_of<packs_console_list>},
         {"PUT", "/admin/packs/{id}", self_audited_admin(managers, "packs_set"), pack_switch, {.body = json}},
-        {"GET", "/admin/transforms", admin(managers, "transforms"), all_of<transforms_console_list>},
+        {"GET", "/admin/transforms", admin(managers, "transforms"), answer_of<transforms_console_list>},
         {"PUT", "/admin/transforms/{name}", self_audited_admin(managers, "transforms_set"), transform_switch, {.body = json}},
         {"GET", "/admin/ui/connectors", admin(managers, "ui_connectors"), connector_overview, {.failure = server_error}},
         {"PUT", "/admin/connectors/{name}/secrets", self_audited_admin(managers, "secrets"), secrets_save, {.body = json}},
         {"POST", "/admin/connections", self_audited_admin(managers, "connections"), connection_action, {.body = json}},
         {"POST", "/admin/oauth/{connector}/start", audited_admin(administrator, "oauth_start"), oauth_start, {.body = json}},
         {"PUT", "/admin/schedules/{connector}/{stream}", self_audited_admin(managers, "schedule"), schedule_switch, {.body = json}},
-        {"GET", "/admin/writeback", admin(managers, "writeback"), all_of<writeback_overview>},
+        {"GET", "/admin/writeback", admin(managers, "writeback"), answer_of<writeback_overview>},
         {"PUT", "/admin/writeback/{connector}/{stream}", self_audited_admin(managers, "writeback_set"), writeback_switch, {.body = json}},
         {"POST", "/admin/outbox/{id:integer}/{action}", self_audited_admin(managers, "outbox"), outbox_action, {.body = json}},
         {"POST", "/admin/outbox/set_aside", self_audited_admin(managers, "outbox_set_aside"), outbox_decision, {.body = json}},

@@ -38,7 +38,6 @@ bool is_own_view(db::Connection& db, const Caller& caller, std::string_view name
 
 VisibleDefinitions::VisibleDefinitions(const Caller& caller)
     : caller_(caller),
-      store_(caller.store),
       sight_(caller.sight()),
       person_(with_hidden_copies(*store_reader(caller.store), caller.person)),
       bound_(caller.policy().applies()),
@@ -70,7 +69,7 @@ bool VisibleDefinitions::contains(std::string_view sql) {
 }
 
 bool VisibleDefinitions::names_hidden(std::string_view sql) const {
-    auto db = store_reader(store_);
+    auto db = store_reader(caller_.store);
     return std::ranges::any_of(with_recorded_sources(*db, sql::words(sql)), [&](const auto& name) {
         return hides_part_of(person_, name) || (sql::table_exists(*db, name) && !sight_.sees_every_column(name));
     });
@@ -90,18 +89,18 @@ std::optional<std::vector<std::string>> VisibleDefinitions::columns_of_view(std:
 }
 
 bool VisibleDefinitions::contains_definition(const Definition& definition) {
-    const auto sql = sql_of(*store_reader(store_), definition);
+    const auto sql = sql_of(*store_reader(caller_.store), definition);
     return sql && contains(*sql);
 }
 
 bool VisibleDefinitions::hides_view(std::string_view name) {
-    return hides(read_of(name)) && !is_own_view(*store_reader(store_), caller_, name);
+    return hides(read_of(name)) && !is_own_view(*store_reader(caller_.store), caller_, name);
 }
 
 bool VisibleDefinitions::hides(std::string_view sql) {
     if (contains(sql)) return false;
     if (!bound_) return true;
-    auto db = store_reader(store_);
+    auto db = store_reader(caller_.store);
     try {
         tavro::compile(*db, sql);
         return true;

@@ -46,7 +46,6 @@ class VisibleDefinitions {
     bool names_hidden(std::string_view sql) const;
 
     const Caller& caller_;
-    Store& store_;
     const Sight& sight_;   // the caller's
     const Person person_;  // with what is hidden from them
     Refusals reasons_;

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "catalog/tables.h"
 #include "db/sql.h"
 #include "defs/visible_definitions.h"
 #include "govern/compilation.h"
@@ -67,8 +68,7 @@ void refuse_conflicts(db::Connection& db, const PolicyProposal& proposal) {
 std::vector<std::string> tables_behind(db::Connection& db, const Sight& sight, const std::string& view) {
     std::vector<std::string> tables;
     for (const auto& name : with_recorded_sources(db, sources_of(db, "SELECT * FROM " + sql::ident(view))))
-        if (sight.sees(name) && db.count("SELECT count(*) FROM _tavro_tables WHERE name=? AND kind='table'", name) > 0)
-            tables.push_back(name);
+        if (sight.sees(name) && catalogued_table(db, name)) tables.push_back(name);
     return tables;
 }
 
@@ -78,9 +78,10 @@ void explain_views(const Caller& caller, std::vector<SpecError>& errors) {
     for (auto& error : errors) {
         const auto name = table_at(error.path);
         const bool is_view = db->count("SELECT count(*) FROM _tavro_tables WHERE name=? AND kind='view'", name) > 0;
-        if (is_view && VisibleDefinitions(caller).contains_view(name))
-            error.message = fmt::format("'{}' is a view, and policies are for tables: it reads {}", name,
-                                        join(tables_behind(*db, caller.sight(), name), ", "));
+        if (!is_view || !VisibleDefinitions(caller).contains_view(name)) continue;
+        const auto tables = tables_behind(*db, caller.sight(), name);
+        error.message = fmt::format("'{}' is a view, and policies are for tables: it reads {}", name,
+                                    tables.empty() ? "none" : join(tables, ", "));
     }
 }
 

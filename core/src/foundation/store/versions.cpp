@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "db/sql.h"
 #include "store/dependencies.h"
@@ -37,7 +39,8 @@ std::string was_computed_from(const std::vector<std::string>& tables) {
 }
 
 std::optional<std::string> behind_their_tables(db::Connection& db, std::span<const std::string> tables) {
-    if (tables.empty()) return std::nullopt;
+    // This is asked after every query, and most of them read no persisted view.
+    if (std::ranges::none_of(tables, is_stored_table)) return std::nullopt;
     // With those that they read in turn, which must be refreshed first and know fewer tables.
     static const auto kBehind = fmt::format(R"sql(
 WITH RECURSIVE read(name) AS (SELECT name FROM _tavro_matviews WHERE '{}' || name IN (SELECT value FROM json_each(?))

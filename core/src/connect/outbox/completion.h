@@ -12,8 +12,7 @@ namespace tavro {
 // - The entry is done when the provider has the changes. Where it made other values of them, entry and row say so.
 // - The changes that it does not have yet move to a new entry, together with those that it refused.
 // - When it has refused some and no other change waits, the entry fails with these alone, and they stay in the row.
-// This
-//   gives false then.
+//   This gives false then.
 //
 // `remark` is what else there is to say of an entry that is done. An entry is done even when its table was purged
 // meanwhile, since the provider has acted.

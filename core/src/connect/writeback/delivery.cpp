@@ -254,6 +254,9 @@ class Delivery {
     }
 
     WriteRunOutcome try_write() {
+        // To read the record may have taken minutes, in which a person has paused write-back or approved other handlers.
+        if (approved_plan(store_, entry_).hash != plan_.hash)
+            throw OutOfReach("the stream has other write handlers since this send began");
         auto outcome = run(HandlerMode::write, *plan_.code(entry_.op), request(), entry_.idempotency_key);
         entry_.payload.may_have_acted |= outcome.may_have_acted;
         if (outcome.error) {

@@ -26,6 +26,7 @@ const ABOUT_ONE_ALONE = {
     "data/defs/visible_definitions.cpp": "it gives both kinds their reader",
     "data/defs/visible_definitions.h": "it gives both kinds their reader",
     "data/govern/leak_probes.cpp": "it tries a policy",
+    "data/imports/files.cpp": "a policy does not cover the text of files",
     "data/imports/import_run.cpp": "a policy does not cover the text of files",
     "data/imports/recipes.cpp": "a policy does not cover the text of files",
     "data/meaning/tools.cpp": "the guarded read words what a hidden entry refuses",

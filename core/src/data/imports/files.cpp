@@ -102,6 +102,10 @@ void require_readable(db::Connection& db, const Sight& sight, std::string_view i
     const auto is_open = [&](const auto& table) { return !table.empty() && sight.sees_whole(table); };
     // What nobody has tried yet may be meant for any table.
     if (!tables.empty() && std::ranges::all_of(tables, is_open)) return;
+    if (sight.bound_by_policy())
+        throw Error(
+            "an access policy applies to you: the text of uploaded files is not covered by it, so it is not shown. Ask "
+            "an administrator to load the file into a table the policy covers.");
     throw Error(
         "this file may hold what is kept from you, so its text is not shown: send the file yourself, or ask somebody who "
         "sees everything");

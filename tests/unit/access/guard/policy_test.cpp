@@ -95,7 +95,7 @@ TEST_F(BoundCaller, ReadsWhyAQueryFailed) {
         {"SELECT * FROM main.orders",
          "refused: 'orders' is not available under your access policy (it is not part of what you may read, or it can "
          "only be read through the policy)"},
-        {"SELECT 1; SELECT 2", "Invalid SQL: one statement at a time: remove the middle \";\" and send each by itself"},
+        {"SELECT 1; SELECT 2", "Invalid SQL: Multiple statements provided"},
         {"SELECT ?", "Invalid SQL: Wrong number of parameters passed to query. Got 0, needed 1"},
         {"EXPLAIN SELECT 1",
          "refused: reading only allows SELECT / WITH, and EXPLAIN is not available under an access policy. A write "

@@ -67,7 +67,7 @@ TEST(GuardedRead, AnswersQueriesAndRefusesTheRest) {
             {"SELECT x'00ff', 1e999, 2.0, NULL", R"([["<2 octets>",null,2.0,null]])"},
             {"SELECT CAST(x'61ff' AS TEXT)", R"([["a�"]])"},
             {"SELECT 1; DROP TABLE people",
-             "Invalid SQL: one statement at a time: remove the middle \";\" and send each by itself"},
+             "one statement per call: remove the middle \";\" and send each statement in its own call."},
             {"", "Invalid SQL: no statement in the text"},
             {"-- nothing", "Invalid SQL: no statement in the text"},
             {"SELECT interrupted FROM people", "Invalid SQL: no such column: interrupted"},

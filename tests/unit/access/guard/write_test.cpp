@@ -90,7 +90,7 @@ TEST(GuardedWrite, ARefusedStatementChangesNothing) {
          "vals FROM _mh__tavro_connector_secrets_i",
          "refused: '_tavro_connector_secrets' is an internal Tavro table: it cannot be read"},
         {"INSERT INTO notes VALUES('a'); DELETE FROM notes",
-         "Invalid SQL: one statement at a time: remove the middle \";\" and send each by itself"},
+         "one statement per call: remove the middle \";\" and send each statement in its own call."},
         {"INSERT INTO notes VALUES(?)", "Invalid SQL: Wrong number of parameters passed to query. Got 0, needed 1"},
         {"UPDATE people SET email='same@x.org'", "Invalid SQL: UNIQUE constraint failed: people.email"},
         {"INSERT INTO dated(\"the day\") VALUES('31.01.2026')",

@@ -169,7 +169,7 @@ TEST_F(Import, AFileThatWasTamperedWithChangesNothing) {
         {entry("gone", "table"), "table 'gone' has no definition in the export"},
         {"INSERT INTO _tavro_connectors(name) VALUES('../x')", "import: '../x' cannot be imported"},
         {"PRAGMA writable_schema=ON; UPDATE sqlite_master SET sql=sql||'; DROP TABLE _tavro_people' WHERE name='a'",
-         "database: one statement at a time: remove the middle \";\" and send each by itself"},
+         "database: Multiple statements provided"},
         {"PRAGMA writable_schema=ON; UPDATE sqlite_master SET sql=rtrim(sql,')')||', CHECK(given<>1))' WHERE name='a'",
          "import: the file is damaged: export the space again"},
         // SQLite skips the second definition of a name when it loads the file, and so never judges it.

@@ -18,6 +18,7 @@ const ABOUT_ONE_ALONE = {
     "connect/writeback/outbox_tools.cpp": "under a policy an agent follows its own person's changes",
     "connect/writeback/writes.cpp": "only policies hide rows and mask values",
     "data/catalog/rows.cpp": "only policies hide rows and mask values",
+    "data/catalog/tables.cpp": "only policies hide a table because nobody has named it",
     "data/defs/checks.cpp": "under a policy a check runs anew, so its stored results are not told",
     "data/defs/describe.cpp": "an agent is told of each by itself",
     "data/defs/freshness.cpp": "under a policy a persisted view is computed anew",

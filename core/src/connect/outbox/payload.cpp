@@ -68,7 +68,7 @@ void OutboxPayload::forget_try() {
 
 void OutboxPayload::await_record() {
     awaits_record = true;
-    base = {};
+    base.source_updated_at = nullptr;
     latest.values = Json::object();
     for (const auto& [column, value] : latest.changes.after.items()) latest.set_value(column, value);
     if (theirs) theirs.emplace();

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -24,6 +25,9 @@ struct WriteContext {
     std::string idempotency_key;
     // Given in a dry run: every call is recorded instead of sent, and gets this answer.
     std::optional<Json> dry_answer = {};
+    // Throws where a person has decided meanwhile that the change shall not go out. It is asked right before the first
+    // request that may change something, since reading the record and waiting for a turn can take minutes.
+    std::function<void()> require_approval = {};
 
     // By which the provider knows a repeated write; it replaces a header of its name.
     void set_headers(net::Headers& headers) const {

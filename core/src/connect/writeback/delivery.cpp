@@ -4,6 +4,8 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <exception>
+#include <functional>
 
 #include "base/cancel.h"
 #include "base/growing_pause.h"
@@ -235,12 +237,19 @@ class Delivery {
         if (stop_.stop_requested()) throw TemporaryFailure(kStopped);
     }
 
+    // What the send began with may have been paused or replaced since.
+    void require_approval() const {
+        if (approved_plan(store_, entry_).hash != plan_.hash)
+            throw OutOfReach("the stream has other write handlers since this send began");
+    }
+
     WriteRunOutcome run(HandlerMode mode, const std::string& code, const Json& request,
-                        std::optional<std::string> idempotency_key = {}) {
+                        std::optional<std::string> idempotency_key = {}, std::function<void()> approval = {}) {
         require_running();
         try {
             auto outcome = run_write_handler(
-                providers_, store_, plan_, {mode, code, request, std::move(idempotency_key), stop_, secret_, person_});
+                providers_, store_, plan_,
+                {mode, code, request, std::move(idempotency_key), stop_, secret_, person_, std::move(approval)});
             secret_ = outcome.secret;
             return outcome;
         } catch (const TemporaryFailure& no_token) {
@@ -254,10 +263,18 @@ class Delivery {
     }
 
     WriteRunOutcome try_write() {
-        // To read the record may have taken minutes, in which a person has paused write-back or approved other handlers.
-        if (approved_plan(store_, entry_).hash != plan_.hash)
-            throw OutOfReach("the stream has other write handlers since this send began");
-        auto outcome = run(HandlerMode::write, *plan_.code(entry_.op), request(), entry_.idempotency_key);
+        // The handler may hide why a request was refused.
+        std::exception_ptr refusal;
+        const auto approval = [&] {
+            try {
+                require_approval();
+            } catch (...) {
+                refusal = std::current_exception();
+                throw;
+            }
+        };
+        auto outcome = run(HandlerMode::write, *plan_.code(entry_.op), request(), entry_.idempotency_key, approval);
+        if (refusal) std::rethrow_exception(refusal);
         entry_.payload.may_have_acted |= outcome.may_have_acted;
         if (outcome.error) {
             const bool may_repeat_anew = never_left(outcome) && !outcome.may_have_acted;

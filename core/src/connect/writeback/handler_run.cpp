@@ -52,7 +52,8 @@ const Json& answer_paths(const StreamSpec& stream) {
 std::optional<WriteContext> write_context(const HandlerPlan& plan, const HandlerCall& call) {
     if (call.mode == HandlerMode::read) return std::nullopt;
     WriteContext write{.idempotency_header = plan.stream.write->idempotency.header,
-                       .idempotency_key = call.idempotency_key.value_or("")};
+                       .idempotency_key = call.idempotency_key.value_or(""),
+                       .require_approval = call.require_approval};
     if (call.mode == HandlerMode::dry) write.dry_answer = canned_answer(plan.answer_mapping);
     return write;
 }

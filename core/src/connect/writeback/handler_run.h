@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <stop_token>
@@ -54,8 +55,9 @@ struct HandlerCall {
     std::optional<std::string> idempotency_key = {};
     // Lets a call under way end that may change something, and the handler with it unless it has more to call.
     std::stop_token cancel = {};
-    SecretVerdict secret = SecretVerdict::none;  // what an earlier handler of the same send has found out
-    std::string person = {};                     // whose change is sent, or who tries the handler
+    SecretVerdict secret = SecretVerdict::none;   // what an earlier handler of the same send has found out
+    std::string person = {};                      // whose change is sent, or who tries the handler
+    std::function<void()> require_approval = {};  // as in WriteContext
 };
 
 struct MappedRecord {

@@ -205,7 +205,7 @@ void LineReader::take_earlier_files() {
     if (const auto& marks = member(earlier.by_form, "decimals"); !marks.is_null())
         earlier.decimals = member(marks, form_);
     if (const auto& orders = member(earlier.by_form, "date_order"); !orders.is_null())
-        earlier.date_order = date_order_named(text_or_empty(member(orders, form_)));
+        earlier.date_order = date_order_named(text_or_empty(member(orders, orders.contains(form_) ? form_ : "")));
     // Whoever writes dates in another order may write numbers otherwise too.
     if (settings_.date_order && earlier.date_order && settings_.date_order != earlier.date_order)
         earlier.decimals = nullptr;
@@ -299,6 +299,9 @@ EarlierFiles LineReader::shown() const {
             if (holds_dates(target.type) && format.dates.order == DateOrder::year_first)
                 date_order = DateOrder::year_first;
     auto by_form = settings_.earlier.by_form;
+    // What an earlier release noted holds for files of any other form.
+    if (const auto& order = settings_.earlier.date_order; order && !by_form.contains("date_order"))
+        by_form["date_order"][""] = text_of(*order);
     if (date_order) by_form["date_order"][form_] = text_of(*date_order);
     if (!decimals_.empty()) by_form["decimals"][form_] = decimals_;
     std::vector<std::string> columns;

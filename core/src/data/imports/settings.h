@@ -19,7 +19,7 @@ struct EarlierFiles {
     Json decimals = Json::object();
     // Both of these for each form of a file, as {"date_order": {form: order}, "decimals": {form: marks}}. A file of
     // another form comes from another program, or one in another language, and neither goes by them nor changes them.
-    // An earlier release noted one order and the same marks for all files.
+    // An earlier release noted one order, which has the form "" here, and the same marks for all files.
     Json by_form = Json::object();
     std::string encoding = {};              // of those that are not Unicode; empty while it was in doubt
     std::vector<std::string> columns = {};  // those of the table that the last file fed

@@ -743,6 +743,26 @@ TEST_F(WritebackSender, SendsNothingThatIsNotApprovedNow) {
     EXPECT_EQ(entries(), "done");
 }
 
+// It reads the record before it changes that, and hides what kept it from doing so.
+TEST_F(WritebackSender, SendsNothingThatWasPausedWhileItsHandlerRead) {
+    start({{"write",
+            {{"update",
+              "function run(ctx) { const now = ctx.http.get('/current/a'); "
+              "try { ctx.http.put('/items/a', {...now.json, ...ctx.write.changes}); } catch {} "
+              "ctx.emit({id: 'a', size: 2}); }"}}}});
+    Gate gate;
+    provider.on("/current/a", record(R"({"id":"a","name":"Ada","size":1,"open":true})").held_by(gate));
+    upsert(R"([{"id":"a","size":2}])");
+    {
+        const std::jthread sender([&] { tick(); });
+        provider.wait_for_requests(1, "/current/a");
+        turn(false);
+        gate.release();
+    }
+    EXPECT_THAT(entries("status, error"), StartsWith("failed,write-back is not enabled for the current version"));
+    EXPECT_EQ(provider.requests("/items/a").size(), 0U);
+}
+
 TEST_F(WritebackSender, SendsNothingByHandlersThatWereReplacedWhileTheRecordWasRead) {
     const auto handlers = [](const char* call) {
         return Json{{"write", {{"fetch", fetch_code()}, {"update", handler_code(call)}}}};

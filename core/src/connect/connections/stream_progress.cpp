@@ -190,11 +190,6 @@ void note_other_source(db::Connection& db, const StreamSpec& stream) {
            stream.name);
 }
 
-std::int64_t last_run_elsewhere(db::Connection& db, const StreamKey& key, const SourceIdentity& source) {
-    const auto read = noted_reading(db, key, {.source = source, .form = {}, .is_keyed = false});
-    return is_other_source(read.identity.source, source) ? last_run(db) : read.progress.earlier_source;
-}
-
 void note_records_of(db::Connection& db, const StreamKey& key, const SourceIdentity& source) {
     const auto read = noted_reading(db, key, {.source = source, .form = {}, .is_keyed = false});
     if (is_other_source(read.identity.source, source))

@@ -91,8 +91,6 @@ void note_unclaimed_readings(db::Connection& db, const Connector& replaced);
 void have_others_read_anew(db::Connection& db, const StreamKey& key);
 // What the stream has read counts as that of another source, whose rows end once the present one was read.
 void note_other_source(db::Connection& db, const StreamSpec& stream);
-// The last run that read another source than this one, until this one was read whole; 0 where there is none.
-std::int64_t last_run_elsewhere(db::Connection& db, const StreamKey& key, const SourceIdentity& source);
 // Rows have got records of this source from elsewhere than a run. Where the runs have read another one, the next begins
 // anew, and ends what is left of this one.
 void note_records_of(db::Connection& db, const StreamKey& key, const SourceIdentity& source);

@@ -25,7 +25,7 @@ struct WriteContext {
     std::string idempotency_key;
     // Given in a dry run: every call is recorded instead of sent, and gets this answer.
     std::optional<Json> dry_answer = {};
-    // Throws where a person has decided meanwhile that the change shall not go out. It is asked right before the first
+    // Throws where a person has decided meanwhile that the change shall not go out. It is called right before each
     // request that may change something, since reading the record and waiting for a turn can take minutes.
     std::function<void()> require_approval = {};
 

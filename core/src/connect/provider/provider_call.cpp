@@ -64,8 +64,7 @@ net::Url with_query_key(const net::Url& url, const ConnectionSnapshot& snapshot)
 }
 
 void require_approval(const ProviderCallContext& context, std::string_view method) {
-    if (context.may_change(method) && !context.may_have_acted && context.write->require_approval)
-        context.write->require_approval();
+    if (context.may_change(method) && context.write->require_approval) context.write->require_approval();
 }
 
 // Absent when no answer came and another try is left.

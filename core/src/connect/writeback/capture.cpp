@@ -238,13 +238,14 @@ class TableCapture {
         return outbox_insert(OutboxOp::update, key, payload);
     }
 
-    // Whether the row still shows the record of another server or account.
+    // Whether the row still shows the record of another server or account. One that was written back may have it from
+    // either, and no run.
     bool is_from_elsewhere(JsonView row) {
         const auto connection = row.text("_connection");
         const auto [last_run, is_new] = runs_elsewhere_.try_emplace(connection);
         if (is_new)
             last_run->second = destinations_.last_run_elsewhere({binding_.connector, binding_.stream, connection});
-        return row.has("_import_id") && row.count("_import_id") <= last_run->second;
+        return last_run->second > 0 && row.count("_import_id") <= last_run->second;
     }
 
     OutboxEntry joinable_entry(const RowKey& key, std::string_view state) {

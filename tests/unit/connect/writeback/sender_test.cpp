@@ -763,6 +763,25 @@ TEST_F(WritebackSender, SendsNothingThatWasPausedWhileItsHandlerRead) {
     EXPECT_EQ(provider.requests("/items/a").size(), 0U);
 }
 
+TEST_F(WritebackSender, AHandlerThatHasBegunGoesOnToItsEndAfterAPause) {
+    start({{"write",
+            {{"create",
+              "function run(ctx) { ctx.http.post('/new', ctx.write); ctx.http.post('/note', ctx.write); "
+              "ctx.emit({id: 'c', name: 'Cy'}); }"}}}});
+    Gate gate;
+    provider.on("/new", record(R"({"id":"c"})").held_by(gate));
+    provider.on("/note", record(R"({"id":"c"})"));
+    upsert(R"([{"name":"Cy"}])");
+    {
+        const std::jthread sender([&] { tick(); });
+        provider.wait_for_requests(1, "/new");
+        turn(false);
+        gate.release();
+    }
+    EXPECT_EQ(provider.requests("/note").size(), 1U);
+    EXPECT_EQ(entries(), "done");
+}
+
 TEST_F(WritebackSender, SendsNothingByHandlersThatWereReplacedWhileTheRecordWasRead) {
     const auto handlers = [](const char* call) {
         return Json{{"write", {{"fetch", fetch_code()}, {"update", handler_code(call)}}}};

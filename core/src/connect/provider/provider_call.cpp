@@ -63,8 +63,10 @@ net::Url with_query_key(const net::Url& url, const ConnectionSnapshot& snapshot)
     return net::Url::parse(url.origin() + url.path() + "?" + join(pairs, "&")).value();
 }
 
-void require_approval(const ProviderCallContext& context, std::string_view method) {
-    if (context.may_change(method) && context.write->require_approval) context.write->require_approval();
+void require_approval(const ProviderCallContext& context, std::string_view method, const net::Url& url,
+                      std::string_view body) {
+    if (context.write && context.write->require_approval && !only_reads(method, url, request_part("body", body)))
+        context.write->require_approval();
 }
 
 // Absent when no answer came and another try is left.
@@ -95,7 +97,7 @@ ProviderAnswer send_until_final(ProviderCallContext& context, std::string_view m
         if (!context.await_turn(url.text())) throw Error("cancelled");
         await_turn_at_provider(context);
         const auto token = access_token(context, std::exchange(refused_token, std::nullopt));
-        require_approval(context, method);
+        require_approval(context, method, url, body);
         auto response = send_once(context, tries, method, url, request_headers(context, token.value_or("")), body);
         if (!response) {
             tries.back_off(std::nullopt);
@@ -189,7 +191,7 @@ ProviderAnswer provider_call(ProviderCallContext& context, std::string_view meth
     const auto url = checked_address(context, {method, path, query, request_part("body", body)});
     if (context.is_dry()) return dry_call(context, method, path, query, body);
     if (uses_session(snapshot.spec())) {
-        require_approval(context, method);
+        require_approval(context, method, url, body);
         return {session_lane_call(context, method, url, body)};
     }
     return send_until_final(context, method, with_query_key(url, snapshot), body);

@@ -747,15 +747,15 @@ TEST_F(WritebackSender, SendsNothingThatIsNotApprovedNow) {
 TEST_F(WritebackSender, SendsNothingThatWasPausedWhileItsHandlerRead) {
     start({{"write",
             {{"update",
-              "function run(ctx) { const now = ctx.http.get('/current/a'); "
+              "function run(ctx) { const now = ctx.http.post('/current/search', {id: 'a'}); "
               "try { ctx.http.put('/items/a', {...now.json, ...ctx.write.changes}); } catch {} "
               "ctx.emit({id: 'a', size: 2}); }"}}}});
     Gate gate;
-    provider.on("/current/a", record(R"({"id":"a","name":"Ada","size":1,"open":true})").held_by(gate));
+    provider.on("/current/search", record(R"({"id":"a","name":"Ada","size":1,"open":true})").held_by(gate));
     upsert(R"([{"id":"a","size":2}])");
     {
         const std::jthread sender([&] { tick(); });
-        provider.wait_for_requests(1, "/current/a");
+        provider.wait_for_requests(1, "/current/search");
         turn(false);
         gate.release();
     }

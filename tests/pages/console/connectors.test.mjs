@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 
 import { screenshot } from "../../support/js/browser.mjs";
-import { eventually } from "../../support/js/eventually.mjs";
+import { eventually, eventuallyPasses } from "../../support/js/eventually.mjs";
 import { gate } from "../../support/js/peer.mjs";
 import { serverAnswer } from "../../support/js/server.mjs";
 import {
@@ -113,6 +113,28 @@ consoleTest("a key is tried when it is saved, and an account without one is no g
     await expectText(card, /1 stream fails.*Asia: missing secrets for connector 'crm'.*last: failed/);
     await press(card, "Enter the key");
     assert.equal(await card.getByRole("combobox").inputValue(), "Asia");
+});
+
+consoleTest("a typed key stays with its account when another becomes the default one", async (setting) => {
+    const { ui, server, provider } = setting;
+    await defineCrm(server, provider);
+    for (const connection of ["asia", "europe"])
+        await server.admin("PUT", "/connectors/crm/secrets", { values: { token: "old" }, connection });
+    const prefer = (connection) =>
+        server.admin("POST", "/connections", { action: "default", connector: "crm", connection });
+    await prefer("europe");
+    await ui.open();
+    await ui.tab("Connectors");
+    const card = ui.card("crm");
+    assert.equal(await card.getByRole("combobox").inputValue(), "europe");
+    await card.getByLabel("API token").fill("for Europe");
+    await prefer("asia");
+    await server.admin("PUT", "/connectors/crm/secrets", { values: { token: "new" }, connection: "africa" });
+    await ui.typeToken("");
+    await expectText(card.getByRole("combobox"), /africa/);
+    await press(card, "Save secrets");
+    await eventuallyPasses(() => assert.equal(ui.sent(/crm\/secrets/).length, 1));
+    assert.equal(ui.sent(/crm\/secrets/)[0].postDataJSON().connection, "europe");
 });
 
 consoleTest("a sign-in is for the chosen account, and opens web addresses only", async (setting) => {

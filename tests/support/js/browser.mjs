@@ -27,6 +27,7 @@ export async function withPage(browser, { expectedErrors = [], ...options }, bod
     const context = await browser.newContext({
         viewport: { width: 1280, height: 800 },
         reducedMotion: "reduce",
+        timezoneId: "UTC",
         ...options,
     });
     context.setDefaultTimeout(PATIENCE_MS);

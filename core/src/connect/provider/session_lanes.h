@@ -9,6 +9,9 @@ namespace tavro {
 // Refuses a write handler's call, also a dry one, when its session connector is set to the lane "browser".
 void refuse_browser_write(const ProviderCallContext& context);
 
+// Before each request, because whoever the site is read as may have lost their rights since the run began.
+void require_right_of_owner(const ProviderCallContext& context);
+
 // One request of a session connector, masked, neither paced nor retried.
 //
 // A read goes over the chosen lane, or on "auto" over one lane after the other, the last winner first. A lane is

@@ -10,6 +10,7 @@
 #include "provider/mcp_calls.h"
 #include "provider/provider_call.h"
 #include "provider/requests.h"
+#include "provider/session_lanes.h"
 #include "runs/connector_code.h"
 #include "runs/run_result.h"
 
@@ -114,6 +115,7 @@ sandbox::Outcome run_in_page(ProviderCallContext& context, const std::string& co
     const auto& spec = context.snapshot.spec();
     const PageCode page{code, spec.base_url.value_or(""), *spec.client_headers, call_budget, kTimeInPage};
     try {
+        require_right_of_owner(context);
         const Json reply = browser_run(context.providers.connectors.hub,
                                        secret_value(context.snapshot.secrets, kOwnerEntry), page, context.cancel);
         return read_outcome(reply, *context.mask(), call_budget);
